@@ -7,12 +7,13 @@ import { WorkspaceAutomations } from './workspace-automations.ts';
 /** What every floor of the engine stands on: the sessions, and the ways to tell what happens to them. */
 export function createGround() {
   const signals = new Signals<SessionSignals>();
+  const sessions = new Map<string, ManagedSession>();
   return {
-    sessions: new Map<string, ManagedSession>(),
+    sessions,
     signals,
     events: new SessionEvents(),
     completion: new CompletionListeners(),
-    automations: new WorkspaceAutomations(signals),
+    automations: new WorkspaceAutomations(signals, sessions),
   };
 }
 

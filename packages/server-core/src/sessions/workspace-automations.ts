@@ -26,12 +26,14 @@ export class WorkspaceAutomations {
   /** Given by the host. */
   subscriptions?: Subscriptions;
   readonly #signals: Signals<SessionSignals>;
+  readonly #sessions: ReadonlyMap<string, ManagedSession>;
   /** By folder. */
   readonly #systems = new Map<string, AutomationSystem>();
   #isDisposed = false;
 
-  constructor(signals: Signals<SessionSignals>) {
+  constructor(signals: Signals<SessionSignals>, sessions: ReadonlyMap<string, ManagedSession>) {
     this.#signals = signals;
+    this.#sessions = sessions;
   }
 
   /** Does nothing where they run already. */
@@ -45,6 +47,10 @@ export class WorkspaceAutomations {
       workspaceId,
       workspaceRootPath,
       enableScheduler: true,
+      findSession: (id) => {
+        const session = this.#sessions.get(id);
+        return session && snapshotOf(session);
+      },
       onPromptsReady: (prompts) => this.#signals.raise('promptsReady', place(), prompts),
       onFlowsReady: (flows) => this.#signals.raise('flowsReady', place(), flows),
       onAirGroupsReady: (groups) => this.#signals.raise('airGroupsReady', place(), groups),

@@ -28,6 +28,8 @@ const SETTLE_DELAY_MS = 1500;
 
 export interface AutomationSystemOptions extends ActionOptions {
   enableScheduler?: boolean;
+  /** As it is now. What was last told of a session is older, and nothing yet of a new one. */
+  findSession?: (sessionId: string) => SessionMetadataSnapshot | undefined;
 }
 
 export interface AgentEventContext {
@@ -53,6 +55,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   readonly #bus: WorkspaceEventBus;
   readonly #handlers: ActionHandler[];
   readonly #scheduler = new SchedulerService((tick) => this.#tick(tick));
+  readonly #findSession: AutomationSystemOptions['findSession'];
   readonly #baselines = new Map<string, SessionMetadataSnapshot>();
   readonly #settling: NodeJS.Timeout;
   readonly #startedAt = Date.now();
@@ -61,6 +64,7 @@ export class AutomationSystem implements AutomationsConfigProvider {
   constructor(options: AutomationSystemOptions) {
     this.workspaceId = options.workspaceId;
     this.#root = options.workspaceRootPath;
+    this.#findSession = options.findSession;
     this.#bus = new WorkspaceEventBus(this.workspaceId);
     this.#config = new LoadedConfig(this.#root);
     this.#handlers = [
@@ -127,11 +131,11 @@ export class AutomationSystem implements AutomationsConfigProvider {
 
   publishAgentEvent(event: AutomationEvent, data: AgentHookInput, context: AgentEventContext): void {
     const { sessionId = '', isFromUser = false } = context;
-    const { sessionName, agentWords: words, folder } = this.#baselines.get(sessionId) ?? {};
+    const session: SessionMetadataSnapshot = this.#findSession?.(sessionId) ?? context;
+    const { sessionName, agentWords: words, folder } = session;
     void this.emit(event, {
       sessionId: sessionId || undefined,
-      // An agent keeps the name that it was built with, and a new chat has none by then.
-      sessionName: sessionName || context.sessionName || undefined,
+      sessionName: sessionName || undefined,
       data,
       [ORIGIN]: { words, folder, data: isFromUser ? undefined : getPermissionMode(sessionId) },
     });
