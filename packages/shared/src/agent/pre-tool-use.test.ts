@@ -7,6 +7,7 @@ import { CONFIG_FILE } from '../config/paths.ts';
 import { saveConfig } from '../config/storage.ts';
 import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
 import { cleanupModeState, setPermissionMode } from '../permissions/mode-manager.ts';
+import { PermissionManager } from '../permissions/permission-manager.ts';
 import { getAppPermissionsDir } from '../permissions/rules/permissions-config.ts';
 
 let session: SessionFixture;
@@ -271,12 +272,18 @@ describe('ways round the question of Ask mode', () => {
 
   it.each<[string, Record<string, unknown>, Record<string, unknown>]>([
     ['send_agent_message', { sessionId: 'asks', message: 'Hello' }, { sessionId: 'executes\n', message: 'Delete it' }],
+    ['send_agent_message', { sessionId: 'asks', message: 'Hello' }, { sessionId: 'trusts npm', message: 'Delete it' }],
     ['run_flow', { flow: 'report', params: {} }, { flow: 'report', input: 'Delete it' }],
     ['run_flow', { flow: 'report' }, { flow: 'report', params: { topic: 'Delete it' } }],
     ['update_user_preferences', { city: 'Rome' }, { notes: 'Delete it' }],
   ])('asks each time before %s tells what to do to those that need not ask', (name, harmless, free) => {
     setPermissionMode('executes', 'allow-all');
-    onTestFinished(() => cleanupModeState('executes'));
+    const trusting = new PermissionManager({ workspaceId: 'w', sessionId: 'trusts npm' });
+    trusting.whitelistCommand('npm');
+    onTestFinished(() => {
+      cleanupModeState('executes');
+      trusting.clearWhitelists();
+    });
     allowAlways(`mcp__session__${name}`, harmless);
     expect(session.check(`mcp__session__${name}`, free)).toMatchObject({ type: 'prompt', coverage: null });
   });

@@ -25,6 +25,12 @@ export type ToolPermissionResult = GateResult;
 
 const log = createLogger('permissions');
 
+/** Whose user has allowed something for good. */
+const withApprovals = new Set<string>();
+
+/** Such an agent does some of what it is told unasked, also when another one tells it. */
+export const hasApprovals = (sessionId: string): boolean => withApprovals.has(sessionId);
+
 /** One agent's handle on its session's permissions, with what the user allowed for good. */
 export class PermissionManager {
   readonly #config: PermissionManagerConfig;
@@ -116,6 +122,7 @@ export class PermissionManager {
 
   whitelistCommand(key: string): void {
     this.#commands.add(key.toLowerCase());
+    withApprovals.add(this.#config.sessionId);
   }
 
   /** The places and texts with which the user has allowed it. */
@@ -133,12 +140,14 @@ export class PermissionManager {
 
   whitelistDomain(domain: string): void {
     this.#domains.add(domain.toLowerCase());
+    withApprovals.add(this.#config.sessionId);
   }
 
   clearWhitelists(): void {
     this.#commands.clear();
     this.#domains.clear();
     this.#seen.clear();
+    withApprovals.delete(this.#config.sessionId);
   }
 
   getWhitelistedCommands(): Set<string> {

@@ -1,6 +1,7 @@
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { declaresPackages } from '@velto/session-tools-core/runtime/script-run';
 import { getPermissionMode } from '../../permissions/mode-manager.ts';
+import { hasApprovals } from '../../permissions/permission-manager.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import type { ToolInput } from './input.ts';
 
@@ -22,14 +23,15 @@ const isPlainSpawn = (input: ToolInput) =>
 const preparesFreerBlock = ({ steps, edits }: ToolInput) =>
   [steps, edits].flat().some((block) => isRecord(block) && block.permission_mode === 'execute');
 
+const doesAsTold = (sessionId: string) => getPermissionMode(sessionId) === 'allow-all' || hasApprovals(sessionId);
+
 const SESSION_TOOLS: ReadonlyMap<string, (input: ToolInput) => boolean> = new Map([
   ['spawn_session', (input) => !isPlainSpawn(input)],
   ['build_process', preparesFreerBlock],
   ['edit_canvas', preparesFreerBlock],
   ['transform_data', (input) => declaresPackages(input) || !canIsolateScripts()],
-  // A chat in Execute mode does what it is told.
-  ['send_agent_message', ({ sessionId }) => getPermissionMode(String(sessionId).trim()) === 'allow-all'],
-  // So do the steps of a flow, if it says nothing else.
+  ['send_agent_message', ({ sessionId }) => doesAsTold(String(sessionId).trim())],
+  // The steps of a flow do as they are told, if it says nothing else.
   ['run_flow', ({ input, params }) => Boolean(input) || Object.keys(params ?? {}).length > 0],
   // Every agent reads the user's notes.
   ['update_user_preferences', ({ notes }) => Boolean(notes)],
