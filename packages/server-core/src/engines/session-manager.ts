@@ -230,7 +230,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   getSessionModel = (id: string) => this.withSession(id, ({ model }) => model);
   getSessionFinalText = (id: string) => this.withSession(id, ({ messages }) => lastFinalReply(messages)?.content);
 
-  getSessionLastError = (id: string) => this.withSession(id, ({ messages }) => lastFailure(messages));
+  getSessionLastError = (id: string) => this.withSession(id, ({ messages }) => lastFailure(messages)?.words);
 
   getSessionSlashCommands = (id: string) => slashCommandsOf(this.engine.sessions.get(id));
   getWorkspaceSlashCommands = () => discoverDiskSlashCommands();

@@ -15,7 +15,8 @@ import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/f
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
 import { openPath } from '@velto/shared/workspaces/inside';
-import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { askSession } from '../runs/ask-session.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
@@ -41,7 +42,10 @@ export interface FlowRunDeps extends RunDeps {
   onStatusChange?(slug: string): void;
 }
 
-type Outcome = Pick<FlowRunSnapshotDto, 'outputs' | 'failure' | 'settledAt' | 'acceptance' | 'resultText' | 'closing'>;
+type Outcome = Pick<
+  FlowRunSnapshotDto,
+  'outputs' | 'failure' | 'said' | 'settledAt' | 'acceptance' | 'resultText' | 'closing'
+>;
 
 /** One run of a flow: decides what starts, and when and how the run ends. */
 export class ActiveFlowRun implements StepOwner {
@@ -194,7 +198,7 @@ export class ActiveFlowRun implements StepOwner {
       change?.();
       if (this.#status === 'running' && !this.#isClosing) this.#scheduleReady();
     } catch (error) {
-      void this.#finish('failed', say('engine.runs.unrecorded', { reason: reasonOf(error) }).words);
+      void this.#finish('failed', say('engine.runs.unrecorded', { reason: reasonOf(error) }));
     }
   }
 
@@ -214,7 +218,8 @@ export class ActiveFlowRun implements StepOwner {
       const breach = state.usage.breachOf(budget);
       if (breach) {
         this.log(breach);
-        this.#outcome.failure = say('engine.runs.tokenBudget', { used: breach.value, limit: breach.limit }).words;
+        const failure = say('engine.runs.tokenBudget', { used: breach.value, limit: breach.limit });
+        Object.assign(this.#outcome, tell({ failure }));
         return this.pause();
       }
       this.#driver.start(step);
@@ -274,16 +279,18 @@ export class ActiveFlowRun implements StepOwner {
   }
 
   /** Ends the run at once; settles when the sessions that were at work are told. */
-  async #finish(status: 'completed' | 'failed' | 'stopped', failure = this.#outcome.failure): Promise<void> {
+  async #finish(status: 'completed' | 'failed' | 'stopped', reason?: EngineText): Promise<void> {
     if (this.signal.aborted) return;
     this.#life.abort();
     this.#status = status;
     const settledAt = now();
-    Object.assign(this.#outcome, { failure, settledAt, closing: undefined });
+    if (reason) Object.assign(this.#outcome, tell({ failure: reason }));
+    Object.assign(this.#outcome, { settledAt, closing: undefined });
+    const { failure, said } = this.#outcome;
     const running = this.state.inState('running');
     try {
       for (const step of running) this.#driver.markCancelled(step);
-      this.log(status === 'failed' ? { kind: 'run-failed', reason: failure } : { kind: `run-${status}` });
+      this.log(status === 'failed' ? { kind: 'run-failed', reason: failure, said } : { kind: `run-${status}` });
       const { flowId, runId, revision, outputs = {}, startedAt, tokensUsed, costUsd } = this.snapshot();
       writeRunResult(this.folder, {
         flowId,
@@ -296,6 +303,7 @@ export class ActiveFlowRun implements StepOwner {
         tokensUsed,
         costUsd,
         failure,
+        said,
       });
     } catch (error) {
       sessionLogger().error(`The end of ${this.slug}:${this.runId} could not be recorded:`, error);

@@ -14,7 +14,7 @@ import type { NodeOutput, Values } from '@velto/shared/tasks/refs';
 import { nodeTitle } from '@velto/shared/tasks/spec';
 import { evaluateTrigger, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
-import { say } from '@velto/shared/i18n/say';
+import { EngineText, say } from '@velto/shared/i18n/say';
 import { cutOffNotice, failureNotice } from '../runs/prompt-parts.ts';
 import { RunUsage } from '../runs/usage.ts';
 
@@ -41,7 +41,7 @@ export interface StepState extends Omit<FlowRunStepRecord, 'reason'> {
 }
 
 export interface StepFailure {
-  reason: string;
+  reason: EngineText;
   failureClass: FailureClass;
 }
 
@@ -84,15 +84,16 @@ export class FlowRunState implements FlowRefContext {
   }
 
   /** Once nothing can move; undefined when every step is done or skipped. */
-  describeFailure(): string | undefined {
+  describeFailure(): EngineText | undefined {
     const failed = this.inState('failed');
     if (failed.length === 0)
-      return this.inState('pending', 'cancelled').length > 0 ? say('engine.runs.incomplete').words : undefined;
-    const reasons = failed.map(({ spec, failure }) => `${spec.id} (${failure ?? 'no reason recorded'})`);
-    const steps = reasons.join('; ');
+      return this.inState('pending', 'cancelled').length > 0 ? say('engine.runs.incomplete') : undefined;
+    const steps = failed.map(({ spec, failure = 'no reason recorded', said }) =>
+      say('engine.runs.step', { step: spec.id, reason: new EngineText(failure, said) }),
+    );
     return failed.length > 1
-      ? say('engine.runs.stepsFailed', { number: failed.length, steps }).words
-      : say('engine.runs.stepFailed', { steps }).words;
+      ? say('engine.runs.stepsFailed', { number: failed.length, steps })
+      : say('engine.runs.stepFailed', { steps });
   }
 
   /** What was cut off runs again, and so does a step whose output is gone. */

@@ -2,6 +2,7 @@ import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
 import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
@@ -58,7 +59,7 @@ export class StepDriver {
     const isCurrent = () => !this.#run.signal.aborted && step.state === 'running' && step.attempt === attempt;
     this.#dispatch(step, isCurrent).catch((error: unknown) => {
       const failure: StepFailure = {
-        reason: say('engine.runs.notStarted', { reason: reasonOf(error) }).words,
+        reason: say('engine.runs.notStarted', { reason: reasonOf(error) }),
         failureClass: 'error',
       };
       if (isCurrent()) this.#run.advance(() => this.#fail(step, failure));
@@ -82,7 +83,7 @@ export class StepDriver {
     this.#run.publish();
     if (timeout) {
       this.#after(step, toDelay(timeout), () => {
-        this.#fail(step, { reason: say('engine.runs.timedOut', { seconds: timeout }).words, failureClass: 'timeout' });
+        this.#fail(step, { reason: say('engine.runs.timedOut', { seconds: timeout }), failureClass: 'timeout' });
         inBackground(host.cancelProcessing(sessionId, true));
       });
     }
@@ -115,10 +116,10 @@ export class StepDriver {
     const { host } = this.#deps;
     // The step's turn ended before its work was done, and nobody sees the session.
     if (host.isAwaitingAnswer(event.sessionId) || host.isAwaitingAuth(event.sessionId)) {
-      return this.#fail(step, { reason: NOBODY_ANSWERS.words, failureClass: 'error' });
+      return this.#fail(step, { reason: NOBODY_ANSWERS, failureClass: 'error' });
     }
     if (needsPlanApproval(host, event.sessionId, permissionModeOf(state.spec, step.spec))) {
-      return this.#fail(step, { reason: NOBODY_APPROVES.words, failureClass: 'error' });
+      return this.#fail(step, { reason: NOBODY_APPROVES, failureClass: 'error' });
     }
     const end = readStepEnd(step.spec, event);
     if ('reason' in end) return this.#fail(step, end);
@@ -130,23 +131,25 @@ export class StepDriver {
     this.#run.publish();
   }
 
-  #fail(step: StepState, { reason, failureClass }: StepFailure): void {
+  #fail(step: StepState, failure: StepFailure): void {
+    const { reason, said, failureClass } = tell(failure);
     const stepId = step.spec.id;
     const delay = retryDelay(step, failureClass);
     this.#settle(step, delay === undefined ? 'failed' : 'pending');
     if (delay === undefined) {
-      Object.assign(step, { failure: reason, failureClass });
+      Object.assign(step, { failure: reason, said, failureClass });
       this.#run.log({
         kind: 'step-finished',
         stepId,
         sessionId: step.sessionId,
         state: 'failed',
         reason,
+        said,
         failureClass,
       });
     } else {
       Object.assign(step, { lastFailure: failureNotice(reason), isBackingOff: delay > 0 });
-      this.#run.log({ kind: 'step-retry', stepId, attempt: step.attempt + 1, reason });
+      this.#run.log({ kind: 'step-retry', stepId, attempt: step.attempt + 1, reason, said });
       if (delay > 0) this.#after(step, delay, () => (step.isBackingOff = false));
     }
     this.#run.publish();

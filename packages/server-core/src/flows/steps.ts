@@ -47,7 +47,7 @@ export function readStepEnd({ kind, outputs = [] }: FlowStep, event: SessionComp
     return { reason: failureOf(event), failureClass: reason === 'timeout' ? 'timeout' : 'error' };
   }
   const text = answerOf(event);
-  if (outputs.length > 0 && !text.trim()) return { reason: say('engine.runs.noOutput').words, failureClass: 'empty' };
+  if (outputs.length > 0 && !text.trim()) return { reason: say('engine.runs.noOutput'), failureClass: 'empty' };
   const rejection = behaviourFor(kind)?.read?.(text);
   if (rejection) return { reason: rejection, failureClass: 'invalid' };
   const contract = readOutputContract(text, outputs);

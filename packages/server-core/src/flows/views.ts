@@ -134,10 +134,10 @@ export class FlowViews {
     if (held) return held.snapshot();
     const run = this.#read(slug, runId);
     if (!run) return null;
-    const { flowId, outputs, failure, tokensUsed = 0, acceptance, resultText, input } = run;
+    const { flowId, outputs, failure, said, tokensUsed = 0, acceptance, resultText, input } = run;
     const spec = loadFlowSpec(this.#root, slug)?.spec;
     const flow = { slug, title: spec?.title, flowId, steps: stepsOf(run, spec) };
-    return { ...flow, ...toListItem(run), outputs, failure, tokensUsed, acceptance, resultText, input };
+    return { ...flow, ...toListItem(run), outputs, failure, said, tokensUsed, acceptance, resultText, input };
   }
 
   results(slug: string, runId: string): FlowRunResultsDto | null {
@@ -147,13 +147,21 @@ export class FlowViews {
     const spec = readRunSpec(folder);
     const order = [...(spec?.steps ?? []).map(({ id }) => id), ...run.steps.keys()];
     const inOrder = stepsOf(run, spec).sort((one, other) => order.indexOf(one.id) - order.indexOf(other.id));
-    const steps = inOrder.map(({ id, title, state, attempt, sessionId, failure }) => {
+    const steps = inOrder.map(({ id, title, state, attempt, sessionId, failure, said }) => {
       const declared = spec?.steps.find((step) => step.id === id)?.depends_on;
       const { text, params } = readStepOutput(folder, id) ?? {};
       const dependsOn = declared?.length ? declared : undefined;
-      return { id, title, dependsOn, state, attempt, sessionId, output: text || undefined, params, failure };
+      return { id, title, dependsOn, state, attempt, sessionId, output: text || undefined, params, failure, said };
     });
-    return { slug, ...toListItem(run), params: run.params, outputs: run.outputs, failure: run.failure, steps };
+    return {
+      slug,
+      ...toListItem(run),
+      params: run.params,
+      outputs: run.outputs,
+      failure: run.failure,
+      said: run.said,
+      steps,
+    };
   }
 
   async transcript(slug: string, runId: string, stepId: string): Promise<FlowStepTranscriptDto | null> {

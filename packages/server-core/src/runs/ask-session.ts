@@ -1,5 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/sessions';
+import { EngineText } from '@velto/shared/i18n/say';
 import { engineError } from '@velto/shared/i18n/engine-error';
 
 /** The text of a turn that failed or said nothing is that of an earlier one, and must not count. */
@@ -7,7 +8,8 @@ export const answerOf = ({ reason, isNewReply, finalText }: SessionCompleteEvent
   reason === 'complete' && isNewReply ? (finalText ?? '') : '';
 
 /** Of a turn that neither was completed nor interrupted. */
-export const failureOf = ({ failure, reason }: SessionCompleteEvent): string => failure ?? reason;
+export const failureOf = ({ failure, reason, said }: SessionCompleteEvent): EngineText =>
+  new EngineText(failure ?? reason, said);
 
 /** A visible session goes on once its user has answered; nobody answers a hidden one. */
 export function isPause(host: SessionHost, sessionId: string, isAttended: boolean): boolean {

@@ -1,21 +1,21 @@
 import { parseVerdict } from '@velto/shared/tasks/replies';
 import type { AggregateMode, NodeKind } from '@velto/shared/tasks/spec';
-import { say } from '@velto/shared/i18n/say';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import { quoteAnswer } from './prompt-parts.ts';
 
 export interface KindBehaviour {
   preamble: string;
   /** Why the reply fails its step; undefined when it doesn't. */
-  read?(reply: string): string | undefined;
+  read?(reply: string): EngineText | undefined;
 }
 
 export const VERDICT_FORMS = 'VERDICT: PASS\nVERDICT: FAIL — <one-line reason>';
 
-function readVerdict(reply: string): string | undefined {
+function readVerdict(reply: string): EngineText | undefined {
   const { result, reason } = parseVerdict(reply);
-  if (result === 'unparsed') return say('engine.runs.noVerdict').words;
+  if (result === 'unparsed') return say('engine.runs.noVerdict');
   if (result !== 'fail') return undefined;
-  return reason ? say('engine.runs.judgedBadFor', { reason }).words : say('engine.runs.judgedBad').words;
+  return reason ? say('engine.runs.judgedBadFor', { reason }) : say('engine.runs.judgedBad');
 }
 
 const judged = (task: string): KindBehaviour => ({

@@ -6,9 +6,10 @@ import { fansOut, isJoinKind, nodeTitle } from '@velto/shared/tasks/spec';
 import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage';
 import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
-import { messageOf } from '@velto/shared/utils/message-of';
 import { openPath } from '@velto/shared/workspaces/inside';
-import { say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';
@@ -20,6 +21,8 @@ import { tellWrittenBefore } from './written-before.ts';
 
 export const MAX_REPLICAS = 24;
 const SEPARATOR = '\n\n---\n\n';
+
+type AttemptFailure = 'engine.runs.notStarted' | 'engine.runs.aggregate';
 
 export interface NodeOwner {
   readonly slug: string;
@@ -57,12 +60,12 @@ export class NodeDriver {
     if (fansOut(spec) && !node.replica) this.#expand(node);
     else if (isJoinKind(spec.kind)) this.#combine(node, this.#graph.outputsOf(this.#graph.edges.get(rid) ?? []));
     else if (spec.kind === 'approval' && !spec.prompt?.trim()) this.#succeed(node, 'approved');
-    else this.#attempt(node, 'dispatch failed', (isCurrent) => this.#dispatch(node, isCurrent));
+    else this.#attempt(node, 'engine.runs.notStarted', (isCurrent) => this.#dispatch(node, isCurrent));
   }
 
   /** The node's session works on, and tells the end as ever. */
   acceptPlan(node: RuntimeNode): void {
-    this.#attempt(node, 'dispatch failed', () => this.#deps.host.acceptPlan(node.sessionId!));
+    this.#attempt(node, 'engine.runs.notStarted', () => this.#deps.host.acceptPlan(node.sessionId!));
   }
 
   joinFinishedFanOuts(): void {
@@ -73,7 +76,7 @@ export class NodeDriver {
       const failed = children.filter(({ state }) => state === 'failed' || state === 'cancelled');
       const done = children.filter(({ state }) => state === 'done').map(({ rid }) => rid);
       if (failed.length > 0)
-        this.fail(node, say('engine.runs.replicas', { failed: failed.length, total: children.length }).words);
+        this.fail(node, say('engine.runs.replicas', { failed: failed.length, total: children.length }));
       else this.#combine(node, this.#graph.outputsOf(done));
     }
   }
@@ -101,16 +104,16 @@ export class NodeDriver {
     this.#settle(node, 'cancelled', reason);
   }
 
-  fail(node: RuntimeNode, reason: string): void {
+  fail(node: RuntimeNode, reason: EngineText): void {
     const { rid, spec, attempt, sessionId } = node;
     const { limit = -1, when = 'error' } = spec.retry ?? {};
     if (attempt > limit || when !== 'error' || node.children || node.approval === 'rejected') {
       this.#settle(node, 'failed', reason);
       return this.#run.board.setStatus(sessionId, REVIEW_STATUS);
     }
-    Object.assign(node, { state: 'pending', lastFailure: failureNotice(reason) });
+    Object.assign(node, { state: 'pending', lastFailure: failureNotice(reason.words) });
     this.#run.board.move(sessionId, 'todo');
-    this.#run.log({ kind: 'node-retry', nodeId: rid, attempt, reason });
+    this.#run.log({ kind: 'node-retry', nodeId: rid, attempt, reason: reason.words });
   }
 
   complete(node: RuntimeNode, event: SessionCompleteEvent): void {
@@ -125,11 +128,11 @@ export class NodeDriver {
     this.#run.board.showDone(node.sessionId);
   }
 
-  #settle(node: RuntimeNode, state: NodeRunState, reason?: string): void {
+  #settle(node: RuntimeNode, state: NodeRunState, reason?: string | EngineText): void {
     node.state = state;
     const { rid: nodeId, sessionId = '' } = node;
     const inputsHash = state === 'done' ? node.inputsHash : undefined;
-    this.#run.log({ kind: 'node-finished', nodeId, sessionId, state, reason, inputsHash });
+    this.#run.log({ kind: 'node-finished', nodeId, sessionId, state, inputsHash, ...tell({ reason }) });
   }
 
   #succeed(node: RuntimeNode, text: string, reason?: string): void {
@@ -139,14 +142,14 @@ export class NodeDriver {
     this.#settle(node, 'done', reason);
   }
 
-  #reject(node: RuntimeNode, reply: string): string | undefined {
+  #reject(node: RuntimeNode, reply: string): EngineText | undefined {
     const { kind, outputs } = node.spec;
-    if (outputs?.length && !reply.trim()) return say('engine.runs.noOutput').words;
+    if (outputs?.length && !reply.trim()) return say('engine.runs.noOutput');
     if (kind !== 'route') return behaviourFor(kind)?.read?.(reply);
     const choice = parseRoute(reply);
-    if (!choice) return say('engine.runs.noBranch').words;
+    if (!choice) return say('engine.runs.noBranch');
     const ids = this.#graph.branchesOf(node).map(({ id }) => id);
-    return ids.includes(choice) ? undefined : say('engine.runs.wrongBranch', { id: choice, ids: ids.join(', ') }).words;
+    return ids.includes(choice) ? undefined : say('engine.runs.wrongBranch', { id: choice, ids: ids.join(', ') });
   }
 
   /** False when the reply is the node's last. */
@@ -162,7 +165,7 @@ export class NodeDriver {
     const until = parseWhen(loop.until);
     if ('error' in until || evaluateWhen(until, resolve)) return false;
     if (iteration >= loop.max) {
-      this.fail(node, say('engine.runs.loopEnded', { max: loop.max, until: loop.until }).words);
+      this.fail(node, say('engine.runs.loopEnded', { max: loop.max, until: loop.until }));
       return true;
     }
     const carry = loop.carry === undefined ? reply : resolve(loop.carry);
@@ -199,17 +202,17 @@ export class NodeDriver {
     const preamble = aggregatePreamble(node.spec.aggregate);
     if (!preamble) return this.#succeed(node, parts.join(SEPARATOR));
     const message = aggregationMessage(this.#graph, node, preamble, parts);
-    this.#attempt(node, 'aggregate failed', (isCurrent) => this.#spawn(node, isCurrent, message));
+    this.#attempt(node, 'engine.runs.aggregate', (isCurrent) => this.#spawn(node, isCurrent, message));
   }
 
   /** Sending settles with the turn, so its failure can come long after the node has moved on. */
-  #attempt(node: RuntimeNode, failure: string, work: (isCurrent: () => boolean) => Promise<void>): void {
+  #attempt(node: RuntimeNode, failure: AttemptFailure, work: (isCurrent: () => boolean) => Promise<void>): void {
     const attempt = {};
     this.#attempts.set(node, attempt);
     const isCurrent = () =>
       !this.#run.signal.aborted && node.state === 'running' && this.#attempts.get(node) === attempt;
     work(isCurrent).catch((error: unknown) => {
-      if (isCurrent()) this.#run.advance(() => this.fail(node, `${failure}: ${messageOf(error)}`));
+      if (isCurrent()) this.#run.advance(() => this.fail(node, say(failure, { reason: reasonOf(error) })));
     });
   }
 

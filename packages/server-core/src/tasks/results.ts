@@ -79,9 +79,9 @@ export async function readTaskResults(
     else if ('nodeId' in entry) {
       const { nodeId: id } = entry;
       const sessionId = ('sessionId' in entry && entry.sessionId) || nodes.get(id)?.sessionId;
-      const state = entry.kind === 'node-finished' ? entry.state : 'pending';
-      const failure = entry.kind === 'node-finished' && state === 'failed' ? entry.reason : undefined;
-      nodes.set(id, { id, title: titleOf(spec, id), state, sessionId, failure });
+      const end = entry.kind === 'node-finished' ? entry : undefined;
+      const node = { id, title: titleOf(spec, id), state: end?.state ?? 'pending', sessionId };
+      nodes.set(id, end?.state === 'failed' ? { ...node, failure: end.reason, said: end.said } : node);
     }
   }
   const isRepairing =

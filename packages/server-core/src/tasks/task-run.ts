@@ -157,7 +157,7 @@ export class ActiveRun implements NodeOwner {
     node.approval = decision;
     this.advance(() => {
       if (decision === 'rejected')
-        this.#driver.fail(node, reason ? say('engine.runs.rejectedFor', { reason }).words : 'rejected');
+        this.#driver.fail(node, reason ? say('engine.runs.rejectedFor', { reason }) : say('engine.runs.rejected'));
       else if (hasPlan) this.#driver.acceptPlan(node);
       // Only the gates pause a run by themselves.
       if (!hasPlan) this.resume();

@@ -47,7 +47,7 @@ test.each([
   ['```js\nlet a = {}\n```\n```json\n{"n": 3}\n```', { params: { n: 3 } }],
   ['So {"t": "a\\"}", "n": 4} it is', { params: { n: 4 } }],
   ['```json\n{"t": "Run:\\n```sh\\nls\\n``` now", "n": 5}\n```\n', { params: { n: 5 } }],
-  ['{"n": null}', { failure: 'output contract not satisfied — "n" is required but was null' }],
+  ['{"n": null}', { failure: { words: 'output contract not satisfied — "n" is required but was null' } }],
 ])('the fields of %j', (reply, expected) => {
   expect(readOutputContract(reply, [{ name: 'n', type: 'number', required: true }])).toMatchObject(expected);
 });

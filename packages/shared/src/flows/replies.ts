@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 import { reasonOf } from '../i18n/engine-error.ts';
 import { ownValue, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
@@ -8,7 +8,7 @@ import type { StepOutput } from './spec.ts';
 import { typeValues } from './values.ts';
 
 /** The failure is read by the agent at its next attempt. */
-type ContractReading = { ok: true; params: Values } | { ok: false; failure: string };
+type ContractReading = { ok: true; params: Values } | { ok: false; failure: EngineText };
 
 function fieldLine({ name, type, enum: choices = [], description }: StepOutput): string {
   const shape = type === 'enum' ? `one of ${JSON.stringify(choices)}` : `<${type}>`;
@@ -76,28 +76,24 @@ function isEscaped(text: string, at: number): boolean {
 }
 
 export function readOutputContract(reply: string, outputs: readonly StepOutput[]): ContractReading {
-  const fail = (failure: string): ContractReading => ({ ok: false, failure });
+  const fail = (failure: EngineText): ContractReading => ({ ok: false, failure });
   if (outputs.length === 0) return { ok: true, params: {} };
   const candidate = extractJsonCandidate(reply);
-  if (!candidate) return fail(say('engine.runs.noJson').words);
+  if (!candidate) return fail(say('engine.runs.noJson'));
   let parsed: unknown;
   try {
     parsed = JSON.parse(candidate);
   } catch (error) {
-    return fail(say('engine.runs.badJson', { reason: reasonOf(error) }).words);
+    return fail(say('engine.runs.badJson', { reason: reasonOf(error) }));
   }
-  if (!isRecord(parsed)) return fail('the JSON block must be an object with the declared fields');
+  if (!isRecord(parsed)) return fail(say('engine.runs.noJson'));
   const { values, problems } = typeValues(
     outputs,
     ({ name }) => ownValue(parsed, name),
     ({ name }, value) =>
-      value === null
-        ? say('engine.values.requiredNull', { name }).words
-        : say('engine.values.requiredMissing', { name }).words,
+      value === null ? say('engine.values.requiredNull', { name }) : say('engine.values.requiredMissing', { name }),
   );
-  return problems.length > 0
-    ? fail(say('engine.runs.contract', { problems: problems.join('; ') }).words)
-    : { ok: true, params: values };
+  return problems.length > 0 ? fail(say('engine.runs.contract', { problems })) : { ok: true, params: values };
 }
 
 /** One result for each criterion, in the words of its author; undefined for any other answer. */

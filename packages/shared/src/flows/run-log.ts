@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { SessionTrigger } from '../sessions/types.ts';
 import type { Values } from '../tasks/refs.ts';
 import type { NodeRunState } from '../tasks/triggers.ts';
@@ -39,13 +40,14 @@ export type FlowRunEvent =
   | { kind: 'step-spawned'; stepId: string; sessionId: string; attempt: number }
   | { kind: 'step-skipped'; stepId: string; reason: string }
   /** `attempt` is the one to come. */
-  | { kind: 'step-retry'; stepId: string; attempt: number; reason: string }
+  | { kind: 'step-retry'; stepId: string; attempt: number; reason: string; said?: Said }
   | {
       kind: 'step-finished';
       stepId: string;
       sessionId?: string;
       state: NodeRunState;
       reason?: string;
+      said?: Said;
       failureClass?: FailureClass;
     }
   | { kind: 'nested-flow-refused'; stepId: string; sessionId?: string; flow: string; reason: string }
@@ -54,7 +56,7 @@ export type FlowRunEvent =
   | { kind: 'acceptance-checked'; results: AcceptanceResult[] }
   | { kind: 'budget-breach'; metric: 'tokens'; value: number; limit: number }
   | { kind: 'run-paused' | 'run-resumed' | 'run-completed' | 'run-stopped' }
-  | { kind: 'run-failed'; reason?: string };
+  | { kind: 'run-failed'; reason?: string; said?: Said };
 
 export type FlowRunLogEntry = { t: string } & FlowRunEvent;
 
@@ -66,6 +68,7 @@ export interface FlowRunStepRecord {
   settledAt?: string;
   /** Of its last skip, retry or failure. */
   reason?: string;
+  said?: Said;
   failureClass?: FailureClass;
   refusals?: { flow: string; reason: string }[];
 }
@@ -92,6 +95,7 @@ export interface FlowRunResultRecord {
   tokensUsed: number;
   costUsd?: number;
   failure?: string;
+  said?: Said;
 }
 
 function stepChanges(step: FlowRunStepRecord, entry: FlowRunLogEntry): Partial<FlowRunStepRecord> {
@@ -109,10 +113,11 @@ function stepChanges(step: FlowRunStepRecord, entry: FlowRunLogEntry): Partial<F
         settledAt: undefined,
       };
     case 'step-retry':
-      return { state: 'pending', attempt: entry.attempt, reason: entry.reason };
+      return { state: 'pending', attempt: entry.attempt, reason: entry.reason, said: entry.said };
     case 'step-finished': {
       const { state, sessionId = step.sessionId, reason = step.reason, failureClass = step.failureClass } = entry;
-      return { state, sessionId, reason, failureClass, settledAt: entry.t };
+      const said = entry.said ?? step.said;
+      return { state, sessionId, reason, said, failureClass, settledAt: entry.t };
     }
     case 'nested-flow-refused':
       return { refusals: [...(step.refusals ?? []), { flow: entry.flow, reason: entry.reason }] };

@@ -7,7 +7,8 @@ import { replayFlowRunLog, type FlowRunLogEntry, type FlowRunRecord, type FlowRu
 import type { FlowSpec } from './spec.ts';
 
 export type FlowRunFolder = RunFolder<FlowRunLogEntry>;
-export type StoredFlowRun = FlowRunRecord & Partial<Pick<FlowRunResultRecord, 'tokensUsed' | 'costUsd' | 'failure'>>;
+export type StoredFlowRun = FlowRunRecord &
+  Partial<Pick<FlowRunResultRecord, 'tokensUsed' | 'costUsd' | 'failure' | 'said'>>;
 
 export const RUN_RESULT = 'result.json';
 
@@ -32,8 +33,8 @@ export function readFlowRun(run: FlowRunFolder): StoredFlowRun | undefined {
   const record = replayFlowRunLog(run.readLog());
   const result = record && readRunResult(run);
   if (!result) return record;
-  const { status, outputs, settledAt, tokensUsed, costUsd, failure } = result;
-  return { ...record, status, outputs, settledAt, tokensUsed, costUsd, failure };
+  const { status, outputs, settledAt, tokensUsed, costUsd, failure, said } = result;
+  return { ...record, status, outputs, settledAt, tokensUsed, costUsd, failure, said };
 }
 
 /** Of every attempt. */

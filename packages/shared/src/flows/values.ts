@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 import { ownValue, stringifyValue, valueOfRef, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 import type { PARAM_TYPES } from '../tasks/spec.ts';
@@ -6,7 +6,7 @@ import { canonicalizeRefs, extractFlowRefs, interpolateFlowRefs, toTaskContext, 
 import type { FlowOutput } from './spec.ts';
 
 export type FlowValueType = (typeof PARAM_TYPES)[number];
-export type Coercion = { ok: true; value: unknown } | { ok: false; error: string };
+export type Coercion = { ok: true; value: unknown } | { ok: false; error: EngineText };
 
 const BOOLEANS = new Map([
   ['true', true],
@@ -16,7 +16,7 @@ const BOOLEANS = new Map([
 ]);
 
 const accept = (value: unknown): Coercion => ({ ok: true, value });
-const refuse = (error: string): Coercion => ({ ok: false, error });
+const refuse = (error: EngineText): Coercion => ({ ok: false, error });
 
 function describe(value: unknown): string {
   const text = JSON.stringify(value);
@@ -32,26 +32,27 @@ export function coerceToType(value: unknown, type: FlowValueType, choices: reado
     case 'text':
       return accept(stringifyValue(value));
     case 'number':
-      if (typeof value === 'number') return Number.isFinite(value) ? accept(value) : refuse('expected a finite number');
+      if (typeof value === 'number')
+        return Number.isFinite(value) ? accept(value) : refuse(say('engine.expectedNumber', { value: String(value) }));
       return text && Number.isFinite(Number(text))
         ? accept(Number(text))
-        : refuse(say('engine.expectedNumber', { value: describe(value) }).words);
+        : refuse(say('engine.expectedNumber', { value: describe(value) }));
     case 'boolean': {
       const flag = typeof value === 'boolean' ? value : BOOLEANS.get(text.toLowerCase());
       return flag === undefined
-        ? refuse(say('engine.check.expectedBoolean', { value: describe(value) }).words)
+        ? refuse(say('engine.check.expectedBoolean', { value: describe(value) }))
         : accept(flag);
     }
     case 'enum': {
-      if (choices.length === 0) return refuse(say('engine.check.noChoices').words);
+      if (choices.length === 0) return refuse(say('engine.check.noChoices'));
       const choice = stringifyValue(value);
       return choices.includes(choice)
         ? accept(choice)
-        : refuse(say('engine.check.expectedChoice', { choices: choices.join(', '), value: choice }).words);
+        : refuse(say('engine.check.expectedChoice', { choices: choices.join(', '), value: choice }));
     }
     case 'json': {
       const parsed = typeof value === 'string' ? tryParseJson(value) : value;
-      return parsed === undefined ? refuse(say('engine.expectedJson').words) : accept(parsed);
+      return parsed === undefined ? refuse(say('engine.expectedJson')) : accept(parsed);
     }
   }
 }
@@ -68,10 +69,10 @@ interface Declared {
 export function typeValues<Field extends Declared>(
   fields: readonly Field[],
   valueOf: (field: Field) => unknown,
-  lack: (field: Field, value: null | undefined) => string,
-): { values: Values; problems: string[] } {
+  lack: (field: Field, value: null | undefined) => EngineText,
+): { values: Values; problems: EngineText[] } {
   const entries: [string, unknown][] = [];
-  const problems: string[] = [];
+  const problems: EngineText[] = [];
   for (const field of fields) {
     const raw = valueOf(field);
     if (raw === undefined || raw === null) {
@@ -80,12 +81,12 @@ export function typeValues<Field extends Declared>(
     }
     const typed = field.type ? coerceToType(raw, field.type, field.enum) : accept(raw);
     if (typed.ok) entries.push([field.name, typed.value]);
-    else problems.push(`"${field.name}": ${typed.error}`);
+    else problems.push(say('engine.values.wrong', { name: field.name, problem: typed.error }));
   }
   return { values: Object.fromEntries(entries), problems };
 }
 
-const UNKNOWN_PARAM = { flow: 'is not a param of this flow', task: 'is not a param of this task' };
+const UNKNOWN_PARAM = { flow: 'engine.values.unknownFlowParam', task: 'engine.values.unknownTaskParam' } as const;
 
 export function resolveParams(
   { params = [] }: { params?: readonly (Declared & { default?: unknown })[] },
@@ -96,10 +97,10 @@ export function resolveParams(
   const { values, problems } = typeValues(
     params,
     (param) => ownValue(given, param.name) ?? param.default,
-    ({ name }) => say('engine.values.required', { name }).words,
+    ({ name }) => say('engine.values.required', { name }),
   );
   for (const name of Object.keys(given)) {
-    if (!params.some((param) => param.name === name)) problems.push(`"${name}" ${UNKNOWN_PARAM[owner]}`);
+    if (!params.some((param) => param.name === name)) problems.push(say(UNKNOWN_PARAM[owner], { name }));
   }
   return problems.length > 0 ? { ok: false, error: problems.join('; ') } : { ok: true, params: values };
 }
@@ -114,12 +115,12 @@ export function resolveOutputValue(from: string, context: FlowRefContext): unkno
 export function resolveOutputs(
   declared: readonly FlowOutput[],
   context: FlowRefContext,
-): { ok: true; outputs: Values } | { ok: false; failure: string } {
+): { ok: true; outputs: Values } | { ok: false; failure: EngineText } {
   const { values, problems } = typeValues(
     declared,
     ({ from }) => resolveOutputValue(from, context),
-    ({ name, from }) => say('engine.values.requiredFrom', { name, ref: from }).words,
+    ({ name, from }) => say('engine.values.requiredFrom', { name, ref: from }),
   );
   if (problems.length === 0) return { ok: true, outputs: values };
-  return { ok: false, failure: say('engine.runs.resultIncomplete', { problems: problems.join('; ') }).words };
+  return { ok: false, failure: say('engine.runs.resultIncomplete', { problems }) };
 }

@@ -35,7 +35,7 @@ describe('what the engines say', () => {
     readOutputContract(reply, [...outputs]),
   );
   const failures = [...replies, resolveOutputs([...outputs], { params: {}, stepOutputs: {} })].map((reading) =>
-    reading.ok ? '' : reading.failure,
+    reading.ok ? '' : reading.failure.words,
   );
   const texts = [...findings, ...failures];
 

@@ -24,11 +24,13 @@ let known: { keys: Map<string, string>; patterns: Pattern[] } | undefined;
 function readTable(): NonNullable<typeof known> {
   const texts = Object.entries(ENGLISH).filter(([key]) => key.startsWith(PREFIX));
   const isPattern = ([, text]: [string, string]) => text.includes('{{');
+  // What has no words of its own would be found everywhere.
+  const hasWords = ([, text]: [string, string]) => /[a-z]/i.test(text.replaceAll(/\{\{\w+\}\}/g, ''));
   return {
     keys: new Map(texts.filter((entry) => !isPattern(entry)).map(([key, text]) => [text, key])),
     // The one that leaves the least to its values says the most.
     patterns: texts
-      .filter(isPattern)
+      .filter((entry) => isPattern(entry) && hasWords(entry))
       .toSorted(([, a], [, b]) => b.length - a.length)
       .map(toPattern),
   };

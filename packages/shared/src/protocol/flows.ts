@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { AcceptanceResult, FailureClass, FlowRunStatus, InvokedBy } from '../flows/run-log.ts';
 import type { FlowOutput, FlowParam, FlowSpec } from '../flows/spec.ts';
 import type { Values } from '../tasks/refs.ts';
@@ -76,6 +77,7 @@ export interface FlowStepSnapshotDto {
   attempt: number;
   sessionId?: string;
   failure?: string;
+  said?: Said;
   failureClass?: FailureClass;
   /** The flows that it tried to start and was not allowed to. */
   refusals?: { flow: string; reason: string }[];
@@ -95,6 +97,7 @@ export interface FlowRunSnapshotDto extends FlowRunListItemDto {
   tokensUsed: number;
   outputs?: Values;
   failure?: string;
+  said?: Said;
   acceptance?: AcceptanceResult[];
   resultText?: string;
   input?: string;
@@ -116,7 +119,7 @@ export interface FlowRunSummary extends FlowRunListItemDto {
 
 interface FlowStepResultDto extends Pick<
   FlowStepSnapshotDto,
-  'id' | 'title' | 'state' | 'attempt' | 'sessionId' | 'failure'
+  'id' | 'title' | 'state' | 'attempt' | 'sessionId' | 'failure' | 'said'
 > {
   dependsOn?: string[];
   output?: string;
@@ -128,6 +131,7 @@ export interface FlowRunResultsDto extends FlowRunListItemDto {
   params: Values;
   outputs?: Values;
   failure?: string;
+  said?: Said;
   steps: FlowStepResultDto[];
 }
 

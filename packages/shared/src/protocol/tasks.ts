@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { ValidationIssue } from '../config/validation-result.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import type { Values } from '../tasks/refs.ts';
@@ -96,6 +97,7 @@ export interface TaskNodeResultDto {
   output?: string;
   /** Why it failed for good. */
   failure?: string;
+  said?: Said;
 }
 
 export interface TaskResultsDto {

@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { Values } from './refs.ts';
 import type { Verdict } from './replies.ts';
 import type { NodeRunState } from './triggers.ts';
@@ -26,6 +27,7 @@ export type TaskRunEvent =
       sessionId: string;
       state: NodeRunState;
       reason?: string;
+      said?: Said;
       inputsHash?: string;
     }
   /** The reason begins with "loop:" for another iteration, and with "verdict-fail:" for a repair. */

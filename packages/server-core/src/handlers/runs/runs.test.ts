@@ -2,6 +2,9 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
+import { setupI18n } from '@velto/shared/i18n/setup';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test, vi } from 'vitest';
@@ -73,6 +76,11 @@ test('the end of a session that timed out does not settle the next attempt', asy
   await saveFlow({ steps: [{ id: 'a', prompt: 'A', timeout: 0.05, retry: { limit: 1 } }] });
   const end = await flowEnd(await runFlow());
   expect(end).toMatchObject({ failure: '1 step failed: a (timed out after 0.05s)', steps: [{ attempt: 2 }] });
+  await setupI18n().changeLanguage('de');
+  expect(translateEngineText(end.failure!, end.said)).toBe(
+    '1 Schritt ist fehlgeschlagen: a (Zeit abgelaufen nach 0.05 s)',
+  );
+  await i18n.changeLanguage('en');
 });
 
 test('quitting leaves a run interrupted, and it goes on where it was', async () => {
@@ -769,7 +777,7 @@ test('a plan that is turned down fails its node, and one made in Explore is its 
   expect(await call('tasks:approve', slug, runId, 'a', 'rejected', 'Too dear')).toBe(true);
   expect(await call('tasks:getResults', slug)).toMatchObject({
     runStatus: 'failed',
-    nodes: [{ failure: 'rejected: Too dear' }],
+    nodes: [{ failure: 'rejected: Too dear', said: { 'rejected: Too dear': { key: 'engine.runs.rejectedFor' } } }],
   });
 });
 

@@ -23,7 +23,7 @@ import { isWordlessCommand, readClearing } from '@velto/core/wordless-command';
 import { messageInJson } from '@velto/shared/config/llm/error-texts';
 import type { RecoveryMessage } from '@velto/shared/agent/backend/types';
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
-import { type EngineText, type EngineWords, say } from '@velto/shared/i18n/say';
+import { EngineText, type EngineWords, quote, say } from '@velto/shared/i18n/say';
 import type { StreamingReply } from '../types.ts';
 
 let last = 0;
@@ -119,12 +119,12 @@ export function needsBriefing(messages: Message[], next: string): boolean {
 }
 
 /** Why the last turn gave no answer. */
-export function lastFailure(messages: Message[]): string | undefined {
+export function lastFailure(messages: Message[]): EngineText | undefined {
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
   if (last?.role !== 'error') return undefined;
-  const { content, errorTitle, errorOriginal } = last;
-  if (errorOriginal && isUnexplained(last)) return messageInJson(errorOriginal) ?? errorOriginal;
-  return content.replace(`${errorTitle}: `, '');
+  const { content, errorTitle, errorOriginal, said } = last;
+  if (errorOriginal && isUnexplained(last)) return quote<string>(messageInJson(errorOriginal) ?? errorOriginal);
+  return new EngineText(content.replace(`${errorTitle}: `, ''), said);
 }
 
 /**

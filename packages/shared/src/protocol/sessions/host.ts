@@ -1,4 +1,5 @@
 import type { Message, TokenUsage } from '@velto/core/index';
+import type { Said } from '@velto/core/said';
 import type { CreateSessionOptions, KanbanColumn, Session } from './session.ts';
 
 export type SessionStopReason = 'complete' | 'interrupted' | 'error' | 'timeout';
@@ -19,6 +20,7 @@ export interface SessionCompleteEvent {
   reason: SessionStopReason;
   /** Why the work failed, where that is known. */
   failure?: string;
+  said?: Said;
   finalMessageId?: string;
   /** The answer to the work, and not what a command such as "/model" said after it. Without a new one, an earlier. */
   finalText?: string;

@@ -33,7 +33,7 @@ export function coerceParams(params: FlowParam[], values: Texts) {
   for (const { name, type, required, enum: choices } of params) {
     const result = values[name] ? coerceToType(values[name], type, choices) : undefined;
     if (result?.ok) coerced[name] = result.value;
-    else if (result) errors[name] = translateEngineText(result.error);
+    else if (result) errors[name] = translateEngineText(result.error.words, result.error.said);
     else if (required) errors[name] = i18n.t('flows.run.paramRequired');
   }
   return { coerced, errors };

@@ -80,7 +80,7 @@ function Verdict({ criterion, met, score, note }: AcceptanceResult) {
 function RunContent(props: OpenRun) {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
-  const { slug, runId, steps, failure, input, resultText, closing, outputs, acceptance = [] } = props.run;
+  const { slug, runId, steps, failure, said, input, resultText, closing, outputs, acceptance = [] } = props.run;
   const settled = countSettled(props.run);
   const results = useAnswer(() => desktopApi().getFlowRunResults(activeWorkspaceId, slug, runId), settled);
   const [openId, setOpenId] = useState<string>();
@@ -90,7 +90,7 @@ function RunContent(props: OpenRun) {
   return (
     <Info_Page.Content>
       <Headline {...props} />
-      {failure && <Info_Alert variant="error">{translateEngineText(failure)}</Info_Alert>}
+      {failure && <Info_Alert variant="error">{translateEngineText(failure, said)}</Info_Alert>}
       {resultText && (
         <Info_Section title={t('flows.editor.sectionResult')}>
           <div className="px-4 py-3">

@@ -55,7 +55,7 @@ interface RunStepProps {
 
 export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
   const { t } = useTranslation();
-  const { title, state, attempt, sessionId, failure, refusals = [] } = step;
+  const { title, state, attempt, sessionId, failure, said, refusals = [] } = step;
   // The streamed text stays until the stored one has come, so that nothing flickers.
   const isLive = state === 'running' || (state === 'done' && output === undefined);
   return (
@@ -73,7 +73,7 @@ export function RunStep({ step, output, onOpenTranscript }: RunStepProps) {
       </div>
       <div className="flex flex-col gap-2 pb-1 pl-6 wrap-anywhere empty:hidden">
         {/* A stored run also says why a step was skipped, or tried again before it was done. */}
-        {state === 'failed' && failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
+        {state === 'failed' && failure && <p className="text-destructive-ink">{translateEngineText(failure, said)}</p>}
         {refusals.map(({ flow, reason }, index) => (
           <p key={index} className="text-info-ink">
             <code>{flow}</code>: {translateEngineText(reason)}

@@ -101,10 +101,10 @@ export function RunOverview(props: RunProps) {
       <RunControls {...props} run={run} />
       {results && statusOf(run) === 'failed' && <LatestVerdict results={results} />}
       {results?.nodes.map(
-        ({ id, title, failure }) =>
+        ({ id, title, failure, said }) =>
           failure && (
             <p key={id} className="bg-destructive/8 text-destructive-ink rounded-lg px-3 py-2 wrap-anywhere">
-              <b className="font-semibold">{title}</b> {translateEngineText(failure)}
+              <b className="font-semibold">{title}</b> {translateEngineText(failure, said)}
             </p>
           ),
       )}
@@ -160,7 +160,7 @@ type NodeResult = Omit<TaskNodeResultDto, 'state'> & { state: string };
 
 function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (sessionId: string) => void }) {
   const { t } = useTranslation();
-  const { title, state, sessionId, output, failure } = node;
+  const { title, state, sessionId, output, failure, said } = node;
   const heading = (
     <>
       <h3 className="truncate">{title}</h3>
@@ -174,7 +174,7 @@ function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (
   );
   return (
     <Box heading={heading}>
-      {failure && <p className="text-destructive-ink">{translateEngineText(failure)}</p>}
+      {failure && <p className="text-destructive-ink">{translateEngineText(failure, said)}</p>}
       {output ? (
         <div className="max-h-72 overflow-y-auto">
           <AgentText text={output} sessionId={sessionId} />
