@@ -1,10 +1,11 @@
+import type { Said } from '@velto/core/said';
 import { feedsFrame } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun, PendingFlowInvocation, TakenWords } from '@velto/shared/automations/events';
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
@@ -38,6 +39,7 @@ interface AutomationFlowOutcome {
   runId?: string;
   status?: string;
   error?: string;
+  said?: Said;
   isNested?: true;
 }
 
@@ -83,7 +85,7 @@ export async function runFlow(
     taken,
     invokedBy: { kind: 'automation', id: matcherId, name: automationName },
     callerSessionId: sourceSessionId,
-  }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, error: messageOf(error) }));
+  }).catch((error: unknown): AutomationFlowOutcome => ({ ok: false, ...tell({ error: reasonOf(error) }) }));
   await close?.();
   // An automation on "Stop" hears the steps of its own flow stop, too.
   if (outcome.isNested) return sessionLogger().info(`[Automations] ${outcome.error}`);
@@ -110,8 +112,8 @@ async function runAirGroup(
   { canvas: canvasId, group, matcherId, automationName, event, sourceSessionId }: PendingAirGroupRun,
   ahead: Promise<void>[],
 ): Promise<void> {
-  let error: string | undefined;
-  const cutOff = { ok: false, error: INTERRUPTED };
+  let error: EngineText | undefined;
+  const cutOff = { ok: false, ...tell({ error: INTERRUPTED }) };
   const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
   try {
     await Promise.all(ahead);
@@ -121,14 +123,14 @@ async function runAirGroup(
     const { ran, failed, isStopped } = await runAirGroupById(air, place, group, triggeredBy);
     sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
     // Nobody knows a frame or a block by its id.
-    if (failed.length > 0) error = say('engine.air.frameFailed').words;
+    if (failed.length > 0) error = say('engine.air.frameFailed');
     else if (isStopped) error = INTERRUPTED;
   } catch (failure) {
     if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
-    error = say('engine.air.frameNotRun', { reason: reasonOf(failure) }).words;
+    error = say('engine.air.frameNotRun', { reason: reasonOf(failure) });
   } finally {
     await close?.();
   }
   if (error) sessionLogger().error(`[Automations] ${error}`);
-  if (matcherId) await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, error }));
+  if (matcherId) await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, ...tell({ error }) }));
 }

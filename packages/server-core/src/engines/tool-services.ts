@@ -11,10 +11,11 @@ export function flowServices(runs: WorkspaceRuns, own: ManagedSession): Required
   return {
     listFlows: async (search) => (await views()).listFlowSummaries(search),
     getFlowRun: async (slug, runId) => (await views()).runSummary(slug, runId),
-    runFlow(request) {
+    async runFlow(request) {
       // Its instructions reach the steps, and whoever allows the call does not see them.
       const reach = reachOf(own.workingDirectory, own.agentWords);
-      return runs.invokeFlow(own.workspace.id, {
+      // An agent reads the words.
+      const { said: _said, ...result } = await runs.invokeFlow(own.workspace.id, {
         ...request,
         taken: reach && { reach, variables: [own.workingDirectory ?? ''] },
         invokedBy: { kind: 'session', id: own.id },
@@ -22,6 +23,7 @@ export function flowServices(runs: WorkspaceRuns, own: ManagedSession): Required
         notifySessionId: own.id,
         callerCwd: own.workingDirectory,
       });
+      return result;
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { FlowRequest } from '@velto/session-tools-core/engine-services';
 import type { TakenWords } from '@velto/shared/automations/events';
 import { loadFlowSpec } from '@velto/shared/flows/storage';
@@ -5,8 +6,9 @@ import { resolveParams } from '@velto/shared/flows/values';
 import { defuseSkillMentions } from '@velto/shared/mentions/index';
 import type { FlowRunSnapshotDto, FlowRunStatus, FlowRunSummary } from '@velto/shared/protocol/flows';
 import { isFreer } from '@velto/shared/permissions/reach';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { inBackground, permissionModeOf } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 import type { FlowRunner } from './flow-runner.ts';
@@ -41,6 +43,7 @@ export interface FlowCallResult extends Partial<
   runId?: string;
   status?: FlowRunStatus;
   error?: string;
+  said?: Said;
   hint?: string;
   timedOut?: true;
   /** Refused for the chain of flows that led to the call. */
@@ -49,6 +52,7 @@ export interface FlowCallResult extends Partial<
 
 interface Refusal {
   error: string;
+  said?: Said;
   hint?: string;
   isNested?: true;
 }
@@ -72,18 +76,22 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
   const loaded = loadFlowSpec(runner.root, slug);
   if (!loaded)
     return {
-      error: say('engine.flow.missing', { flow: slug }).words,
+      ...tell({ error: say('engine.flow.missing', { flow: slug }) }),
       hint: 'Call list_flows to see what is available.',
     };
   const { spec, valid, errors } = loaded;
   if (!valid || !spec)
     return {
-      error: say('engine.flow.invalid', { flow: slug, problems: errors.map(({ message }) => message).join('; ') })
-        .words,
+      ...tell({
+        error: say('engine.flow.invalid', {
+          flow: slug,
+          problems: errors.map(({ message, said }) => new EngineText(message, said)),
+        }),
+      }),
     };
   if (spec.ask && !input?.trim()) {
     return {
-      error: say('engine.flow.asks', { flow: slug }).words,
+      ...tell({ error: say('engine.flow.asks', { flow: slug }) }),
       hint: 'Ask the user what this run should work on — a link, a name, a period — and pass it as `input`.',
     };
   }
@@ -92,7 +100,7 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
     return { error: resolved.error, hint: 'Call list_flows to see this flow’s params and their types.' };
   const { taken } = request;
   if (taken && spec.steps.some((step) => isFreer(permissionModeOf(spec, step), taken.reach))) {
-    return { error: say('engine.flow.agentWords', { flow: slug, names: taken.variables.join(', ') }).words };
+    return tell({ error: say('engine.flow.agentWords', { flow: slug, names: taken.variables.join(', ') }) });
   }
   const site = runner.siteOfSession(request.callerSessionId);
   const refusal = refuseNesting(slug, site?.ancestry ?? []);
@@ -105,9 +113,9 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
 }
 
 function toSettled(snapshot: FlowRunSnapshotDto): FlowCallResult {
-  const { slug, runId, status, outputs, resultText, tokensUsed, failure: error } = snapshot;
+  const { slug, runId, status, outputs, resultText, tokensUsed, failure: error, said } = snapshot;
   const steps = snapshot.steps.map(({ id, state, attempt, failure }) => ({ id, state, attempt, failure }));
-  return { ok: status === 'completed', slug, runId, status, outputs, resultText, steps, tokensUsed, error };
+  return { ok: status === 'completed', slug, runId, status, outputs, resultText, steps, tokensUsed, error, said };
 }
 
 /** Never rejects: a refusal is an answer. */
@@ -117,7 +125,7 @@ export async function invokeFlow({ runner, notify }: FlowCallDeps, request: Flow
   try {
     run = start(runner, request);
   } catch (error) {
-    run = { error: messageOf(error) };
+    run = tell({ error: reasonOf(error) });
   }
   if ('error' in run) return { ok: false, slug, ...run };
 

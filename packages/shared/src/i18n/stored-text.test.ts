@@ -100,7 +100,7 @@ describe('what the engines say', () => {
       'The frame could not run: Air: its canvas is in the bin.',
       'Der Rahmen konnte nicht ausgeführt werden: Die Leinwand liegt im Papierkorb.',
     ],
-    [INTERRUPTED, 'Unterbrochen, bevor alles fertig war.'],
+    [INTERRUPTED.words, 'Unterbrochen, bevor alles fertig war.'],
     [
       'Flow "news" does not validate: A flow may have at most 9 steps; this one has 10; A required param cannot have a default',
       'Der Flow „news“ ist fehlerhaft: Ein Flow darf höchstens 9 Schritte haben; dieser hat 10; Ein Pflichtparameter kann keinen Standardwert haben',

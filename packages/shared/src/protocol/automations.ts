@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { ActionDefinition } from '../automations/action-schema.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 
@@ -8,6 +9,7 @@ export interface WebhookResult {
   statusCode: number;
   success: boolean;
   error?: string;
+  said?: Said;
   durationMs: number;
   responseBody?: string;
   attempts?: number;
@@ -24,13 +26,14 @@ export interface TestAutomationPayload {
   telegramTopic?: string;
 }
 
-export type TestActionOutcome =
+export type TestActionOutcome = { said?: Said } & (
   | WebhookResult
   | { type: 'prompt'; success: boolean; sessionId?: string; stderr?: string }
   | { type: 'flow'; success: boolean; flow: string; runId?: string; stderr?: string; error?: string }
   | { type: 'air'; success: boolean; stderr?: string }
   | { type: 'deny'; success: true; stderr: string }
-  | { type: 'unsupported'; success: false; error: string };
+  | { type: 'unsupported'; success: false; error: string }
+);
 
 export interface TestAutomationResult {
   actions: (TestActionOutcome & { duration: number })[];
@@ -49,6 +52,7 @@ export interface AutomationHistoryEntry {
   sessionId?: string;
   prompt?: string;
   error?: string;
+  said?: Said;
   webhook?: {
     method: string;
     url: string;

@@ -131,7 +131,9 @@ it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async
   await until(() => expect(handlers.engine.agents[0]?.calls).toContain('chat Hang'));
   if (how === 'stop') await manager().cancelProcessing(handlers.engine.agents[0]!.config!.session!.id);
   else handlers = await handlers.close().then(start);
-  await until(() => expect(history()).toMatchObject([{ ok: false, error: 'Interrupted before it had finished.' }]));
+  const error = 'Interrupted before it had finished.';
+  const said = { [error]: { key: 'engine.automation.interrupted' } };
+  await until(() => expect(history()).toMatchObject([{ ok: false, error, said }]));
 });
 
 it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failure: %s', async (type) => {

@@ -1,3 +1,5 @@
+import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { tell } from '@velto/shared/i18n/tell';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   type ActionDefinition,
@@ -24,7 +26,6 @@ import type {
   WebhookResult,
 } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { messageOf } from '@velto/shared/utils/message-of';
 import { runAirGroupById } from '../../air/runs/group-runs.ts';
 import { invokeAutomationFlow } from '../../engines/automation-runs.ts';
 import type { SessionOperations } from '../deps.ts';
@@ -82,7 +83,7 @@ async function sendOnce(workspace: Workspace, matcherId: string | undefined, act
 async function testPrompt(test: Test, action: PromptAction): Promise<TestActionOutcome> {
   const { id: workspaceId, rootPath: workspaceRootPath } = test.workspace;
   const { automationId: matcherId, automationName, labels, permissionMode, telegramTopic } = test.payload;
-  const { sessionId, error } = await test.sessionManager
+  const { sessionId, error, said } = await test.sessionManager
     .executePromptAutomation({
       ...action,
       ...parsePromptReferences(action.prompt),
@@ -96,10 +97,10 @@ async function testPrompt(test: Test, action: PromptAction): Promise<TestActionO
       waitForCompletion: false,
     })
     .then(
-      (started) => ({ ...started, error: undefined }),
-      (failure: unknown) => ({ sessionId: undefined, error: messageOf(failure) }),
+      (started) => ({ ...started, error: undefined, said: undefined }),
+      (failure: unknown) => ({ sessionId: undefined, said: undefined, ...tell({ error: reasonOf(failure) }) }),
     );
-  return { type: 'prompt', success: !error, sessionId, stderr: error };
+  return { type: 'prompt', success: !error, sessionId, stderr: error, said };
 }
 
 async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestActionOutcome> {
@@ -109,15 +110,22 @@ async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestA
     wait: false,
     invokedBy: { kind: 'ui', name: test.payload.automationName },
   } as const;
-  const { ok, runId, error } = await invokeAutomationFlow(test.sessionManager.engine, test.workspace.id, call).catch(
-    (failure: unknown) => ({ ok: false, runId: undefined, error: messageOf(failure) }),
-  );
+  const { ok, runId, error, said } = await invokeAutomationFlow(
+    test.sessionManager.engine,
+    test.workspace.id,
+    call,
+  ).catch((failure: unknown) => ({
+    ok: false,
+    runId: undefined,
+    said: undefined,
+    ...tell({ error: reasonOf(failure) }),
+  }));
   const { automationId: matcherId } = test.payload;
   if (matcherId) {
-    await recordHistory(test.workspace.rootPath, createFlowHistoryEntry({ matcherId, ok, flow, runId, error }));
+    await recordHistory(test.workspace.rootPath, createFlowHistoryEntry({ matcherId, ok, flow, runId, error, said }));
   }
   const stderr = ok && runId ? `Started "${flow}" — run ${runId}. It keeps going after this dialog closes.` : undefined;
-  return { type: 'flow', success: ok, flow, runId, stderr, error };
+  return { type: 'flow', success: ok, flow, runId, stderr, error, said };
 }
 
 /** Only a refusal is waited for, which comes at once. How the blocks fare is seen on the canvas. */
@@ -127,7 +135,7 @@ async function testFrame(test: Test, { canvas: canvasId, group }: AirGroupAction
     await Promise.race([runAirGroupById(sessionManager.air, { workspace, canvasId }, group), nextTurn()]);
     return { type: 'air', success: true };
   } catch (failure) {
-    return { type: 'air', success: false, stderr: messageOf(failure) };
+    return { type: 'air', success: false, ...tell({ stderr: reasonOf(failure) }) };
   }
 }
 

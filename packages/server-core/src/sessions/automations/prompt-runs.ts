@@ -9,8 +9,9 @@ import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
+import { EngineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import type { SessionLifecycle } from '../lifecycle/lifecycle.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
@@ -133,7 +134,7 @@ export function resolveAutomationMentions(
 
 type WithPrompts = Engine & { prompts: PromptSessions };
 
-const ASKED = say('engine.automation.asked').words;
+const ASKED = say('engine.automation.asked');
 
 /**
  * Runs a prompt that an automation hands over, and writes down what became of it. With `onStarted` the history shows
@@ -143,24 +144,27 @@ export async function runPrompt(
   engine: WithPrompts,
   input: PromptAutomationInput,
   onStarted?: (sessionId: string) => void,
-): Promise<string | undefined> {
+): Promise<EngineText | undefined> {
   const { workspaceRootPath: root, matcherId, prompt, automationName } = input;
   let sessionId: string | undefined;
-  let error: string | undefined;
+  let error: EngineText | undefined;
   let close: (() => Promise<void>) | undefined;
-  let recorded: { error?: string } | undefined;
+  let recorded: { error?: EngineText } | undefined;
   /** Does nothing where the history says so already: it keeps few entries, and a run can ask its user many times. */
-  const record = async (failure?: string) => {
-    if (!matcherId || (recorded && recorded.error === failure)) return;
+  const record = async (failure?: EngineText) => {
+    if (!matcherId || (recorded && recorded.error?.words === failure?.words)) return;
     recorded = { error: failure };
-    const entry = { ok: !failure, sessionId, prompt, error: failure };
+    const entry = { ok: !failure, sessionId, prompt, ...tell({ error: failure }) };
     await recordHistory(root, createPromptHistoryEntry({ ...entry, matcherId }));
   };
   const onCreated = (id: string) => {
     sessionId = id;
     if (onStarted) void record().then(() => onStarted(id));
     if (!matcherId) return;
-    close = openRun(root, createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, error: INTERRUPTED }));
+    close = openRun(
+      root,
+      createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, ...tell({ error: INTERRUPTED }) }),
+    );
   };
   // A call that waits for a permission keeps its turn open, for days if nobody looks.
   const stopWaiting = engine.signals.on('needsUser', (session) => {
@@ -175,7 +179,7 @@ export async function runPrompt(
     error ??= failureOfTurn(engine, started.sessionId, input.mentions);
   } catch (failure) {
     // An automation on "Stop" hears its own session stop. That is no run, and must not hide the one that was.
-    error = messageOf(failure);
+    error = reasonOf(failure);
     if (failure instanceof AutomationDepthError) {
       sessionLogger().info(`[Automations] ${error}`);
       return error;
@@ -184,7 +188,7 @@ export async function runPrompt(
     stopListening();
     stopWaiting();
   }
-  if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}":`, error);
+  if (error) sessionLogger().error(`[Automations] Failed to execute prompt action of "${automationName}": ${error}`);
   await close?.();
   await record(error);
   return error;
@@ -194,7 +198,7 @@ export async function runPrompt(
 export function startPrompt(engine: WithPrompts, input: PromptAutomationInput): Promise<{ sessionId: string }> {
   const started = Promise.withResolvers<{ sessionId: string }>();
   void runPrompt(engine, input, (sessionId) => started.resolve({ sessionId })).then((error) =>
-    started.reject(new Error(error)),
+    started.reject(error && new EngineError(error)),
   );
   return started.promise;
 }
@@ -206,7 +210,7 @@ function failureOfTurn(
   { sessions, requests, sources }: Engine,
   sessionId: string,
   mentions: readonly string[] = [],
-): string | undefined {
+): EngineText | undefined {
   const session = sessions.get(sessionId);
   if (!session) return undefined;
   const { messages, isTurnRunning, isProcessing, permissionMode } = session;
@@ -215,7 +219,7 @@ function failureOfTurn(
   if (permissionMode !== 'safe' && requests.isAwaitingPlan(session)) return ASKED;
   if (isTurnRunning && !isProcessing) return INTERRUPTED;
   const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
-  if (last?.role === 'error') return last.content;
+  if (last?.role === 'error') return new EngineText(last.content, last.said);
   const missing = sources.firstMissing(session, mentions);
-  return missing && answeredWithout(missing).words;
+  return missing ? answeredWithout(missing) : undefined;
 }

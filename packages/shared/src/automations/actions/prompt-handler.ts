@@ -1,4 +1,5 @@
 import { say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import { withinReach } from '../../permissions/reach.ts';
 import { defuseSkillMentions, withoutForeignCommand } from '../../mentions/index.ts';
 import { createLogger } from '../../utils/debug.ts';
@@ -84,8 +85,8 @@ export class PromptHandler implements ActionHandler {
 
   #recordRefusal({ matcherId, prompt }: PendingPrompt, limit: number): void {
     if (!matcherId) return;
-    const error = say('engine.automation.tooMany', { limit }).words;
-    const entry = createPromptHistoryEntry({ matcherId, ok: false, prompt, error });
+    const error = say('engine.automation.tooMany', { limit });
+    const entry = createPromptHistoryEntry({ matcherId, ok: false, prompt, ...tell({ error }) });
     void recordHistory(this.#options.workspaceRootPath, entry);
   }
 }

@@ -1,14 +1,17 @@
+import type { Said } from '@velto/core/said';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { DEFAULT_WEBHOOK_METHOD, HISTORY_FIELD_MAX_LENGTH } from '../constants.ts';
 
 interface Outcome {
   matcherId: string;
   ok: boolean;
+  /** Of its error. */
+  said?: Said;
 }
 
 const cut = (text: string) => text.slice(0, HISTORY_FIELD_MAX_LENGTH);
 const optional = (text: string | undefined) => (text ? cut(text) : undefined);
-const stamp = ({ matcherId, ok }: Outcome) => ({ id: matcherId, ts: Date.now(), ok });
+const stamp = ({ matcherId, ok, said }: Outcome) => ({ id: matcherId, ts: Date.now(), ok, said });
 
 export function createPromptHistoryEntry(
   run: Outcome & { sessionId?: string; prompt?: string; error?: string },

@@ -11,7 +11,7 @@ import { recordHistory } from './store.ts';
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
 const OPEN_RUNS_FILE = 'automations-open-runs.jsonl';
 
-export const INTERRUPTED = say('engine.automation.interrupted').words;
+export const INTERRUPTED = say('engine.automation.interrupted');
 
 const log = createLogger('history-store');
 const inTurn = createKeyedMutex();

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { say } from '../../i18n/say.ts';
+import { type EngineText, say } from '../../i18n/say.ts';
+import { tell } from '../../i18n/tell.ts';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { describeFetchFailure, readResponseText } from '../../utils/network/response-text.ts';
@@ -29,13 +30,13 @@ export interface WebhookRequestOptions {
   };
 }
 
-export const unanswered = (url: string, error: string, durationMs = 0): WebhookResult => ({
+export const unanswered = (url: string, error: string | EngineText, durationMs = 0): WebhookResult => ({
   type: 'webhook',
   url,
   statusCode: 0,
   success: false,
-  error,
   durationMs,
+  ...tell({ error }),
 });
 
 /** Never fails: every problem is a result. */
@@ -62,21 +63,21 @@ export async function executeWebhookRequest(
       responseBody: action.captureResponse && text !== undefined ? truncate(text) : undefined,
     };
   } catch (error) {
-    const message = signal.aborted
-      ? say('engine.webhook.late', { limit: timeoutMs }).words
-      : describeFetchFailure(error);
     // Some failures quote the address, keys and all.
-    return unanswered(url, message.replaceAll(url, redactUrl(url)), Date.now() - start);
+    const failure = signal.aborted
+      ? say('engine.webhook.late', { limit: timeoutMs })
+      : describeFetchFailure(error).replaceAll(url, redactUrl(url));
+    return unanswered(url, failure, Date.now() - start);
   }
 }
 
 const truncate = (text: string) =>
   text.length > MAX_RESPONSE_SIZE ? `${text.slice(0, MAX_RESPONSE_SIZE)}...(truncated)` : text;
 
-function findUrlProblem(url: string): string | undefined {
+function findUrlProblem(url: string): EngineText | undefined {
   const scheme = URL.parse(url)?.protocol;
-  if (!scheme) return say('engine.webhook.url', { url: hideWebhookSecrets(url).slice(0, 50) }).words;
-  return /^https?:$/.test(scheme) ? undefined : say('engine.webhook.scheme', { scheme }).words;
+  if (!scheme) return say('engine.webhook.url', { url: hideWebhookSecrets(url).slice(0, 50) });
+  return /^https?:$/.test(scheme) ? undefined : say('engine.webhook.scheme', { scheme });
 }
 
 function buildRequest(action: WebhookAction): RequestInit {

@@ -38,7 +38,7 @@ export class WebhookSender {
   async #deliver(call: WebhookCall, env: Variables): Promise<WebhookResult> {
     const url = expandUrl(call.action.url, env);
     if (!this.#limiter.allow(url)) {
-      return { ...unanswered(url, say('engine.webhook.tooMany').words), attempts: 0 };
+      return { ...unanswered(url, say('engine.webhook.tooMany')), attempts: 0 };
     }
     const retry = { maxAttempts: IMMEDIATE_RETRIES, signal: this.#stop };
     return this.retries.sendOrKeep(call, env, () => executeWithRetry(call.action, { env, retry }));

@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { KnownAction } from '@velto/shared/automations/action-schema';
 import type { AutomationMatcher } from '@velto/shared/automations/schema';
 import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
@@ -34,6 +35,7 @@ export interface ExecutionEntry {
   flow?: { slug: string; runId?: string };
   actionSummary?: string;
   error?: string;
+  said?: Said;
   webhookDetails?: WebhookDetails;
 }
 

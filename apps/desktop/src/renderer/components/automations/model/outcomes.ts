@@ -9,7 +9,10 @@ const STARTED_ONLY = new Set<string>(['prompt', 'flow', 'air']);
 export function toTestResult({ actions }: TestAutomationResult): TestResult {
   if (actions.length === 0) return { state: 'error', stderr: i18n.t('automations.noActions') };
   const messages = actions.map((action) =>
-    translateEngineText(('stderr' in action && action.stderr) || ('error' in action && action.error) || ''),
+    translateEngineText(
+      ('stderr' in action && action.stderr) || ('error' in action && action.error) || '',
+      action.said,
+    ),
   );
   return {
     state: actions.every(({ success }) => success) ? 'success' : 'error',
@@ -41,6 +44,7 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
     flow,
     actionSummary: summarize(entry),
     error: webhook?.error ?? flow?.error ?? entry.error,
+    said: entry.said,
     webhookDetails: webhook,
   };
 }

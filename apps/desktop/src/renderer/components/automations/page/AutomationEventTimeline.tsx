@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import { i18n } from '@velto/shared/i18n/instance';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, CopyButton } from '@velto/ui';
@@ -18,7 +19,7 @@ const STATUS_LOOKS = {
   blocked: [ShieldAlert, 'text-info-ink'],
 } as const;
 
-function WebhookCall({ details }: { details: WebhookDetails }) {
+function WebhookCall({ details, said }: { details: WebhookDetails; said?: Said }) {
   const { t } = useTranslation();
   const { method, url, statusCode, durationMs, attempts = 1, error, responseBody } = details;
   const tone = statusCode >= 200 && statusCode < 300 ? 'text-success-ink' : 'text-destructive-ink';
@@ -39,7 +40,7 @@ function WebhookCall({ details }: { details: WebhookDetails }) {
         {attempts > 1 && <Info_Table.Row label={t('automations.webhookAttempts')} value={attempts} />}
         {error && (
           <Info_Table.Row label={t('common.error')}>
-            <span className="text-destructive-ink">{translateEngineText(error)}</span>
+            <span className="text-destructive-ink">{translateEngineText(error, said)}</span>
           </Info_Table.Row>
         )}
         {responseBody && (
@@ -80,7 +81,7 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
   const { t } = useTranslation();
   const { status, timestamp, sessionId, flow, webhookDetails } = entry;
   const actionSummary = flow ? <FlowSummary slug={flow.slug} /> : entry.actionSummary;
-  const error = entry.error && translateEngineText(entry.error);
+  const error = entry.error && translateEngineText(entry.error, entry.said);
   const [Glyph, tone] = STATUS_LOOKS[status];
   const summary = <span className="min-w-0 flex-1 truncate">{actionSummary ?? error ?? '—'}</span>;
   return (
@@ -122,7 +123,7 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
       {error && actionSummary && !webhookDetails && (
         <p className="text-destructive-ink px-4 pb-2.5 text-sm wrap-anywhere">{error}</p>
       )}
-      {webhookDetails && isExpanded && <WebhookCall details={webhookDetails} />}
+      {webhookDetails && isExpanded && <WebhookCall said={entry.said} details={webhookDetails} />}
     </li>
   );
 }
