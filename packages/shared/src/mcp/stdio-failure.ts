@@ -1,5 +1,5 @@
 import { stripVTControlCharacters } from 'node:util';
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 
 export interface StdioAttempt {
   command: string;
@@ -18,12 +18,12 @@ const COMMAND_HINT =
   'Check that the command actually launches an MCP server (not just a package installer or build step).';
 
 /** Why a program could not be started, where that is what the message says. */
-export function describeLaunchFailure(message: string, command: string): string | undefined {
+export function describeLaunchFailure(message: string, command: string): EngineText | undefined {
   if (/ENOENT|not found/.test(message)) {
-    return say('engine.source.commandMissing', { command }).words;
+    return say('engine.source.commandMissing', { command });
   }
   if (!/EACCES|permission denied/.test(message)) return undefined;
-  return say('engine.source.commandDenied', { command }).words;
+  return say('engine.source.commandDenied', { command });
 }
 
 /** What a server said last, which mostly tells why it ended. */
@@ -39,7 +39,7 @@ export const firstLineOf = (failure: string): string => failure.split('\n', 1)[0
 export function describeStdioFailure(message: string, attempt: StdioAttempt): string {
   const { command, phase, listMs } = attempt;
   const launchFailure = describeLaunchFailure(message, command);
-  if (launchFailure) return launchFailure;
+  if (launchFailure) return launchFailure.words;
 
   const tail = quoteLastWords(attempt.stderr);
   const isTimeout = message.includes('Timeout');

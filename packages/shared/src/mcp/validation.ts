@@ -94,7 +94,7 @@ export async function validateStdioMcpConnection(
 
 const ERROR_TEXTS = {
   failed: 'Server unreachable - check the URL and your network.',
-  'needs-auth': SIGN_IN_REFUSED,
+  'needs-auth': SIGN_IN_REFUSED.words,
   pending: 'Connection is still pending - try again.',
   'invalid-schema': 'Server has tools with invalid property names.',
   unknown: 'Connection failed - check source configuration.',

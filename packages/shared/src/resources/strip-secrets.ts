@@ -22,6 +22,7 @@ export function sanitizeSourceConfig(original: Fields): Stripped {
 
   config.isAuthenticated = false;
   delete config.connectionError;
+  delete config.said;
   delete config.lastTestedAt;
   const authType = mcp.authType || api.authType;
   if (authType && authType !== 'none') config.connectionStatus = 'needs_auth';

@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 import { EngineError, reasonOf } from '../i18n/engine-error.ts';
 import type {
   OAuthCallback,
@@ -155,7 +155,7 @@ export class SourceCredentialManager {
     return names;
   }
 
-  markSourceNeedsReauth(source: LoadedSource, reason: string): void {
+  markSourceNeedsReauth(source: LoadedSource, reason: string | EngineText): void {
     try {
       markSource(source.workspaceRootPath, source.config.slug, needsSignIn(reason));
     } catch (error) {
@@ -240,8 +240,8 @@ export class SourceCredentialManager {
       if (error instanceof SignInServerUnreachable) throw error;
       const reason =
         error instanceof IncompleteSignInError
-          ? error.message
-          : say('engine.signIn.notRenewedFor', { reason: reasonOf(error) }).words;
+          ? reasonOf(error)
+          : say('engine.signIn.notRenewedFor', { reason: reasonOf(error) });
       this.markSourceNeedsReauth(source, reason);
       return null;
     }

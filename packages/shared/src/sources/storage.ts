@@ -7,6 +7,8 @@ import { SOURCE_CREDENTIAL_TYPES, type SourceCredentialType } from '../credentia
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
+import type { EngineText } from '../i18n/say.ts';
+import { tell } from '../i18n/tell.ts';
 import { debug } from '../utils/debug.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { unasked } from '../utils/disk/awaited-writes.ts';
@@ -66,7 +68,7 @@ export function loadSourceConfig(root: string, slug: string): FolderSourceConfig
     config.name = readName(config.name, slug);
     if ('tagline' in config) config.tagline = readName(config.tagline, '');
     // Agents write the file, and a window that can't draw a made-up status or date shows no source at all.
-    for (const name of ['provider', 'icon', 'connectionStatus', 'connectionError', 'lastTestedAt'] as const)
+    for (const name of ['provider', 'icon', 'connectionStatus', 'connectionError', 'said', 'lastTestedAt'] as const)
       if (!FolderSourceConfigSchema.shape[name].safeParse(config[name]).success) delete config[name];
     for (const block of [config.mcp, config.api]) if (isRecord(block)) readAccess(block);
     const { local } = config;
@@ -194,25 +196,26 @@ function dropCredential(root: string, config: FolderSourceConfig): void {
   }
 }
 
-type SourceAuthMark = Pick<FolderSourceConfig, 'isAuthenticated' | 'connectionStatus' | 'connectionError'>;
+const AUTH_FIELDS = ['isAuthenticated', 'connectionStatus', 'connectionError'] as const;
+type SourceAuthMark = Pick<FolderSourceConfig, (typeof AUTH_FIELDS)[number] | 'said'>;
 
 export const SIGNED_IN: SourceAuthMark = {
   isAuthenticated: true,
   connectionStatus: 'connected',
   connectionError: undefined,
+  said: undefined,
 };
 
-export const needsSignIn = (connectionError?: string): SourceAuthMark => ({
-  isAuthenticated: false,
-  connectionStatus: 'needs_auth',
-  connectionError,
-});
+export function needsSignIn(reason?: string | EngineText): SourceAuthMark {
+  const { connectionError, said } = tell({ connectionError: reason });
+  return { isAuthenticated: false, connectionStatus: 'needs_auth', connectionError, said };
+}
 
 /** False when the source can't be read. Writes only a change, since every save makes idle sessions reload. */
 export function markSource(root: string, slug: string, mark: SourceAuthMark): boolean {
   const config = loadSourceConfig(root, slug);
   if (!config) return false;
-  const isChange = (Object.keys(mark) as (keyof SourceAuthMark)[]).some((field) => config[field] !== mark[field]);
+  const isChange = AUTH_FIELDS.some((field) => field in mark && config[field] !== mark[field]);
   if (isChange) saveSourceConfig(root, { ...config, ...mark });
   return true;
 }

@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { type EngineText, say } from '../i18n/say.ts';
 import { SignInServerUnreachable } from '../auth/token-endpoint.ts';
 import type { StoredCredential } from '../credentials/types.ts';
 import type { SourceCredentialManager } from './credential-manager.ts';
@@ -70,7 +70,7 @@ export class TokenRefreshManager {
     this.#log(`Refreshing token for ${slug}`);
     try {
       const token = await this.#credentials.refresh(source);
-      if (!token) return this.#fail(source, 'Refresh returned null', say('engine.signIn.notRenewed').words);
+      if (!token) return this.#fail(source, 'Refresh returned null', say('engine.signIn.notRenewed'));
       this.#log(`Successfully refreshed token for ${slug}`);
       this.clearCooldown(slug);
       this.#renewedAt.set(slug, Date.now());
@@ -125,7 +125,7 @@ export class TokenRefreshManager {
     return this.#credentials.needsRefresh(stored) && !this.#isFresh(source.config.slug);
   }
 
-  #fail(source: LoadedSource, reason: string, shownReason: string): TokenRefreshResult {
+  #fail(source: LoadedSource, reason: string, shownReason: string | EngineText): TokenRefreshResult {
     this.#log(`Failed for ${source.config.slug}: ${reason}`);
     this.#credentials.markSourceNeedsReauth(source, shownReason);
     Object.assign(source.config, needsSignIn(shownReason));

@@ -113,7 +113,7 @@ export function sourceNeedsAuthentication({ config }: { config: SourceAuthState 
 }
 
 /** Why a source needs a new sign-in, when its server refuses the one it has. */
-export const SIGN_IN_REFUSED = say('engine.source.signInRefused').words;
+export const SIGN_IN_REFUSED = say('engine.source.signInRefused');
 
 /** Why a source needs a new sign-in that had a good one. */
-export const ADDRESS_CHANGED = say('engine.source.addressChanged').words;
+export const ADDRESS_CHANGED = say('engine.source.addressChanged');

@@ -171,7 +171,7 @@ const SOURCE_TYPES = words('mcp api local browser');
 const SOURCE_FIELDS = [
   ...SOURCE_TYPES,
   ...words(`id name slug enabled provider type createdAt updatedAt brand tagline icon isAuthenticated connectionStatus
-    connectionError lastTestedAt costPerCallUsd`),
+    connectionError said lastTestedAt costPerCallUsd`),
 ];
 
 export const sourceForm = jsonForm({

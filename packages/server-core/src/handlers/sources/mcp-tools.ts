@@ -13,9 +13,9 @@ import { loadSource, markSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import { isSourceUsable, SIGN_IN_REFUSED, type LoadedSource } from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { type EngineText, say } from '@velto/shared/i18n/say';
+import { tell, tellFailure } from '@velto/shared/i18n/tell';
+import { EngineError, reasonOf } from '@velto/shared/i18n/engine-error';
 import type { Logger } from '../../platform/types.ts';
 
 const AUTHENTICATION_FAILED = say('engine.source.signInAgain');
@@ -42,15 +42,15 @@ export async function listMcpTools(
     return { success: true, tools };
   } catch (error) {
     const reason = explain(error, source.config.mcp?.transport === 'stdio');
-    logger.error(`Failed to get MCP tools: ${firstLineOf(reason)}`);
-    return { success: false, error: reason };
+    logger.error(`Failed to get MCP tools: ${firstLineOf(reason.words)}`);
+    return tellFailure(reason);
   }
 }
 
 type Refusal = Omit<RequestResult<'sources:getMcpTools'>, 'success' | 'tools'>;
 
 function refusalOf({ config, workspaceRootPath }: LoadedSource): Refusal | undefined {
-  const { type, mcp, connectionStatus, connectionError } = config;
+  const { type, mcp, connectionStatus, connectionError, said } = config;
   if (type !== 'mcp') return { error: 'Source is not an MCP server' };
   if (!mcp) return { error: 'MCP config not found' };
   if (mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) {
@@ -59,7 +59,9 @@ function refusalOf({ config, workspaceRootPath }: LoadedSource): Refusal | undef
   if (connectionStatus === 'needs_auth') {
     return { ...tell({ error: say('engine.source.needsSignIn') }), lacks: 'sign-in' };
   }
-  if (connectionStatus === 'failed') return { error: connectionError || say('engine.server.connectionFailed').words };
+  if (connectionStatus === 'failed') {
+    return connectionError ? { error: connectionError, said } : tell({ error: say('engine.server.connectionFailed') });
+  }
   if (connectionStatus === 'untested') return tell({ error: say('engine.source.untested') });
   if (mcp.transport === 'stdio')
     return mcp.command ? undefined : { error: 'Stdio MCP source is missing required "command" field' };
@@ -106,17 +108,18 @@ async function fetchTools(source: LoadedSource, logger: Logger) {
 }
 
 /** The status as a word of its own: the same digits may be part of a port's number. */
-function explain(error: unknown, isLocal: boolean): string {
-  if (!(error instanceof Error)) return 'Failed to fetch tools';
+function explain(error: unknown, isLocal: boolean): EngineText {
+  const own = reasonOf(error);
+  if (!(error instanceof Error)) return own;
   const [, command] = /^spawn (.+) E\w+$/.exec(error.message) ?? [];
-  if (command) return describeLaunchFailure(error.message, command) ?? error.message;
+  if (command) return describeLaunchFailure(error.message, command) ?? own;
   // A local server's error may quote the status of another service, such as the one that should have given its program.
-  if (isLocal) return error.message;
+  if (isLocal) return own;
   if (/\b404\b/.test(error.message)) {
-    return say('engine.source.endpointMissing').words;
+    return say('engine.source.endpointMissing');
   }
-  if (/\b40[13]\b/.test(error.message)) return AUTHENTICATION_FAILED.words;
+  if (/\b40[13]\b/.test(error.message)) return AUTHENTICATION_FAILED;
   const { cause } = error;
-  if (error.message !== 'fetch failed' || !(cause instanceof Error)) return error.message;
-  return say('engine.source.unreachable', { reason: cause.message }).words;
+  if (error.message !== 'fetch failed' || !(cause instanceof Error)) return own;
+  return say('engine.source.unreachable', { reason: cause.message });
 }

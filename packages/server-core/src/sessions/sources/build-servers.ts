@@ -38,7 +38,7 @@ export async function buildServersFromSources(
     const source = sources.find(({ config }) => config.slug === failure.sourceSlug);
     if (!source || failure.error !== SERVER_BUILD_ERRORS.AUTH_REQUIRED) continue;
     if (await awaitsRefresh(source)) failure.error = SERVER_BUILD_ERRORS.TOKEN_EXPIRED;
-    else credentials.markSourceNeedsReauth(source, say('engine.source.signInExpired').words);
+    else credentials.markSourceNeedsReauth(source, say('engine.source.signInExpired'));
   }
   timing.end();
   return built;

@@ -66,7 +66,7 @@ export class SourceLink {
     try {
       const { type, connectionStatus } = loadSourceConfig(rootPath, slug) ?? {};
       if (type === 'mcp' && connectionStatus === 'failed')
-        markSource(rootPath, slug, { connectionStatus: 'connected', connectionError: undefined });
+        markSource(rootPath, slug, { connectionStatus: 'connected', connectionError: undefined, said: undefined });
     } catch (error) {
       sessionLogger().warn(`The status of ${slug} could not be saved:`, error);
     }

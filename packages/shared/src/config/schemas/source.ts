@@ -1,4 +1,6 @@
+import type { Said } from '@velto/core/said';
 import { z } from 'zod';
+import { isRecord } from '../../utils/is-record.ts';
 
 const text = z.string().optional();
 const texts = z.array(z.string()).optional();
@@ -103,6 +105,7 @@ export const FolderSourceConfigSchema = z.object({
   isAuthenticated: z.boolean().optional(),
   connectionStatus: z.enum(['connected', 'needs_auth', 'failed', 'untested', 'local_disabled']).optional(),
   connectionError: text,
+  said: z.custom<Said>(isRecord).optional(),
   lastTestedAt: z.number().optional(),
   costPerCallUsd: z.number().positive().optional(),
 });

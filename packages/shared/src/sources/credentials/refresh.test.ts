@@ -119,7 +119,10 @@ test('no other server gets the refresh token, though the source names one for it
   });
   expect(await credentials.refresh(source)).toBeNull();
   expect(asked.filter((url) => url.includes('token'))).toEqual([]);
-  expect(loadSourceConfig(root, 'tracker')).toMatchObject({ connectionError: ADDRESS_CHANGED });
+  expect(loadSourceConfig(root, 'tracker')).toMatchObject({
+    connectionError: ADDRESS_CHANGED.words,
+    said: ADDRESS_CHANGED.said,
+  });
 });
 
 test.each(['answered', 'refused'])('a sign-in during a refresh that is %s wins', async (outcome) => {

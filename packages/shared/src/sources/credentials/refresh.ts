@@ -8,6 +8,8 @@ import { refreshSlackToken } from '../../auth/source-oauth/slack.ts';
 import { readAnswer, textOf } from '../../auth/source-oauth/token-request.ts';
 import { failureOf, send } from '../../auth/token-endpoint.ts';
 import type { StoredCredential } from '../../credentials/types.ts';
+import { EngineError } from '../../i18n/engine-error.ts';
+import { quote } from '../../i18n/say.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { mayReceive } from '../../utils/network/server-of.ts';
 import { ADDRESS_CHANGED, hasRenewEndpoint, type ApiSourceConfig, type FolderSourceConfig } from '../types.ts';
@@ -16,7 +18,7 @@ import { buildAuthorizationHeader } from './api-credential.ts';
 const MAX_REFUSAL_LENGTH = 200;
 
 /** A refresh that can't even be asked for; its text is the whole reason. */
-export class IncompleteSignInError extends Error {}
+export class IncompleteSignInError extends EngineError {}
 
 /** Asks whoever issued the token for a new one. Null when the source has no way to; throws when it is refused. */
 export async function requestFreshTokens(
@@ -41,7 +43,7 @@ export async function requestFreshTokens(
 /** A server may come to name another one for its sign-ins, which must not get the tokens of the first. */
 async function refreshMcp(url: string, refreshToken: string, stored: StoredCredential): Promise<OAuthTokens> {
   const { clientId, clientSecret, clientAuthMethod, tokenEndpoint } = stored;
-  if (!clientId) throw new IncompleteSignInError('Missing clientId for token refresh');
+  if (!clientId) throw new IncompleteSignInError(quote<string>('Missing clientId for token refresh'));
   const { token_endpoint: endpoint } = await requireMetadata(url);
   if (!mayReceive([endpoint], [tokenEndpoint ?? endpoint])) throw new IncompleteSignInError(ADDRESS_CHANGED);
   return refreshMcpTokens(endpoint, refreshToken, { clientId, clientSecret, clientAuthMethod });

@@ -35,7 +35,7 @@ test.each([
   const changed = addSource(root, { ...after, isAuthenticated: true });
   expect((await credentials.load(changed))?.value).toBe(isKept ? 'secret' : undefined);
   expect(loadSourceConfig(root, 'tracker')).toMatchObject(
-    isKept ? { isAuthenticated: true } : { connectionStatus: 'needs_auth', connectionError: ADDRESS_CHANGED },
+    isKept ? { isAuthenticated: true } : { connectionStatus: 'needs_auth', connectionError: ADDRESS_CHANGED.words },
   );
 });
 

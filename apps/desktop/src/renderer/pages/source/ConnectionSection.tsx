@@ -77,7 +77,7 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
   const edit = folderPath && <EditPopover trigger={<EditButton />} {...getEditConfig('source-config', folderPath)} />;
   const failure = config.connectionError && (
     <Info_Alert role="alert" variant="error" icon={<CircleAlert />} className="mx-4 mb-4">
-      {translateEngineText(config.connectionError)}
+      {translateEngineText(config.connectionError, config.said)}
     </Info_Alert>
   );
   return (

@@ -82,6 +82,7 @@ interface ConnectionDotProps extends Pick<SourceStatusIndicatorProps, 'size' | '
 
 export function ConnectionDot({ source, ...props }: ConnectionDotProps) {
   const { refusal } = useAtomValue(connectionAttemptAtom(source)) ?? {};
-  const errorMessage = translateEngineText(source.config.connectionError ?? refusal ?? '');
+  const { connectionError, said } = source.config;
+  const errorMessage = connectionError ? translateEngineText(connectionError, said) : refusal;
   return <SourceStatusIndicator status={useConnectionStatus(source)} errorMessage={errorMessage} {...props} />;
 }
