@@ -13,7 +13,11 @@ const IN_WORKSPACE = new RegExp(
   `^(?:${OWN_FOLDER.replace('.', '[.]')}/)?(?:${[
     ...ACTING_FILES,
     'config.json',
-    'sources/[^/]+/(?:config|permissions).json',
+    // By its rules, the user's own messages get a label.
+    'labels/config.json',
+    // What guides and projects say reaches every agent, also one that may act without asking.
+    'sources/[^/]+/(?:config.json|permissions.json|guide.md)',
+    'projects/[^/]+/(?:config.json|MEMORY.md)',
     'skills/[^/]+/SKILL.md',
     'colleagues/[^/]+/colleague.json',
     'sessions/[^/]+/session.jsonl',
