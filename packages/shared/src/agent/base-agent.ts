@@ -47,6 +47,7 @@ import { buildSpawnSessionHelp, toSpawnSessionRequest } from './session-tools/sp
 import { EarlierConversation } from './conversation/earlier-conversation.ts';
 import { registerSession } from './session-registration.ts';
 import type { ToolHookHost } from './tool-gate/check-context.ts';
+import { ApprovedRuns } from './tool-gate/approved-runs.ts';
 import { PermissionBridge } from './tool-gate/permission-bridge.ts';
 
 /**
@@ -84,6 +85,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   readonly usageTracker: UsageTracker;
   readonly prerequisiteManager: PrerequisiteManager;
   protected readonly permissions: PermissionBridge;
+  protected readonly approvedRuns: ApprovedRuns;
   protected readonly unregister: () => void;
   readonly #earlier: EarlierConversation;
   #configWatcher: ConfigWatcherManager | null = null;
@@ -126,6 +128,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       getHandler: () => this.onPermissionRequest,
       debug,
     });
+    this.approvedRuns = new ApprovedRuns((...change) => this.permissions.showChange(...change));
     this.unregister = registerSession(this._sessionId, config, this);
   }
 
@@ -209,10 +212,21 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.#isTurnFromUser = options.isFromUser === true;
     }
     try {
-      const events = this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options);
+      const events = this.followRuns(this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options));
       yield* options.isHidden ? events : tellEmptyAnswer(events);
     } finally {
       if (!options.isRetry) this.#turnUserMessage = null;
+    }
+  }
+
+  protected async *followRuns(events: AsyncIterable<AgentEvent>): AsyncGenerator<AgentEvent> {
+    try {
+      for await (const event of events) {
+        this.approvedRuns.follow(event);
+        yield event;
+      }
+    } finally {
+      this.approvedRuns.endTurn();
     }
   }
 
@@ -282,6 +296,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       permissionManager: this.permissionManager,
       prerequisiteManager: this.prerequisiteManager,
       permissions: this.permissions,
+      approvedRuns: this.approvedRuns,
       automations: automationSystem,
       onImageResize,
       onFileRead,
@@ -463,6 +478,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   destroy(): void {
     this.unregister();
     this.stopConfigWatcher();
+    this.approvedRuns.dispose();
     this.permissionManager.clearWhitelists();
     this.sourceManager.resetSeenSources();
     this.usageTracker.reset();

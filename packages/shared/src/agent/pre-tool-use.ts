@@ -66,7 +66,7 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
       permissionsContext,
       context.plansFolderPath,
       context.onDebug,
-      context.shellFolder,
+      context,
     );
   if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };

@@ -1,7 +1,14 @@
 import type { EngineWords } from '../i18n/say.ts';
 import type { Said } from '@velto/core/said';
 
-type PermissionRequestType = 'bash' | 'file_write' | 'mcp_mutation' | 'api_mutation' | 'admin_approval';
+type PermissionRequestType =
+  | 'bash'
+  | 'file_write'
+  | 'mcp_mutation'
+  | 'api_mutation'
+  | 'admin_approval'
+  /** Not about what a call may do, but whether to take back what it did: a yes does so. */
+  | 'settings_change';
 
 /** One text in the place of another. Without `original` it replaces the whole file. */
 export interface RequestedChange {

@@ -1,4 +1,5 @@
 import type { PermissionRequest } from '@velto/shared/agent/backend/types';
+import { answerChange } from '@velto/shared/permissions/changes/settings-change';
 import type { PermissionResponseOptions, SessionEventFields } from '@velto/shared/protocol/sessions';
 import { PrivilegedExecutionBroker, type PrivilegedRequest } from '../../services/privileged-execution-broker.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -71,9 +72,10 @@ export class PermissionRequests {
   /** What a running turn or a sub-agent still waits for: a window that opens meanwhile has not heard of it. */
   getOpen(session: ManagedSession): ShownRequest[] {
     const { id, isProcessing, stopRequested, processingGeneration } = session;
-    if (stopRequested) return [];
     const isAwaited = ({ generation, shown }: PendingRequest) =>
-      (isProcessing && generation === processingGeneration) || runsInBackground(session, shown.toolUseId);
+      shown.type === 'settings_change' ||
+      (!stopRequested &&
+        ((isProcessing && generation === processingGeneration) || runsInBackground(session, shown.toolUseId)));
     return [...this.#pending.values()]
       .filter((request) => request.shown.sessionId === id && isAwaited(request))
       .map(({ shown }) => shown);
@@ -121,6 +123,13 @@ export class PermissionRequests {
     options?: PermissionResponseOptions | null,
   ): boolean {
     const session = this.#engine.sessions.get(sessionId);
+    // Nobody waits for it, and its agent may be gone.
+    if (session && answerChange(requestId, allowed)) {
+      this.#pending.delete(pendingKey(sessionId, requestId));
+      this.#engine.events.emit(session, 'permission_answered', { requestId });
+      if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
+      return true;
+    }
     const agent = session?.agent;
     if (!agent) {
       sessionLogger().warn(`Cannot respond to permission - no agent for session ${sessionId}`);

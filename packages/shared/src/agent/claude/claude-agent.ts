@@ -96,7 +96,11 @@ export class ClaudeAgent extends BaseAgent {
         this.#isProcessNew = true;
       },
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
-      onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
+      onBackgroundEvent: (event) => {
+        if (event.type === 'task_completed') this.approvedRuns.follow(event);
+        if (event.type === 'subagent_step') this.approvedRuns.follow(event.step);
+        this.onBackgroundEvent?.(event);
+      },
     });
   }
 
@@ -163,7 +167,7 @@ export class ClaudeAgent extends BaseAgent {
     const messages = this.#conversation.followUnpromptedTurn();
     if (!messages) return;
     this.#adapter.startTurn();
-    yield* this.#asTurn(this.#readToEnd(messages));
+    yield* this.followRuns(this.#asTurn(this.#readToEnd(messages)));
   }
 
   async *#asTurn(events: AsyncIterable<AgentEvent>): AsyncGenerator<AgentEvent> {

@@ -21,6 +21,7 @@ import {
 } from '../../permissions/rules/permissions-config.ts';
 import { actsFreely } from './free-calls.ts';
 import type { ToolInput } from './input.ts';
+import type { PreToolUseContext } from './types.ts';
 import { requestedChanges } from './requested-changes.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
 
@@ -32,6 +33,7 @@ interface Question {
   workspaceRootPath: string;
   plansFolderPath: string | undefined;
   shellFolder: string | undefined;
+  onApproved: PreToolUseContext['onApproved'];
   debug: (message: string) => void;
 }
 
@@ -43,7 +45,7 @@ export function shouldPromptInAskMode(
   permissionsContext: PermissionsContext,
   plansFolderPath?: string,
   onDebug?: (message: string) => void,
-  shellFolder?: string,
+  { shellFolder, onApproved }: Pick<PreToolUseContext, 'shellFolder' | 'onApproved'> = {},
 ): AskModePrompt | undefined {
   const question: Question = {
     toolName,
@@ -53,6 +55,7 @@ export function shouldPromptInAskMode(
     workspaceRootPath: permissionsContext.workspaceRootPath,
     plansFolderPath,
     shellFolder,
+    onApproved,
     debug: (message) => onDebug?.(message),
   };
   const { workingDirectory } = permissionManager;
@@ -150,6 +153,7 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
     return { ...asked, ...(uncoveredCommand !== undefined && { uncoveredCommand }), ...covered };
   }
   debug(`Auto-allowing "${base}" (previously approved)`);
+  question.onApproved?.(command);
   return undefined;
 }
 

@@ -39,6 +39,8 @@ export interface PreToolUseContext {
   prerequisiteManager?: PrerequisiteChecks;
   automationDeny?: (toolName: string, input: Record<string, unknown>) => AutomationDenialResult | undefined | null;
   rtkContext?: { enabled: boolean; path?: string; exclude: string[] };
+  /** The line runs because of an earlier "always allow". */
+  onApproved?: (line: string) => void;
   onDebug?: (message: string) => void;
 }
 

@@ -7,6 +7,7 @@ import type { PermissionManager } from '../../permissions/permission-manager.ts'
 import type { PrerequisiteManager } from '../managers/prerequisite-manager.ts';
 import { getRtkPath } from '../pre-tool-use/rtk.ts';
 import type { SourceManager } from '../managers/source-manager.ts';
+import type { ApprovedRuns } from './approved-runs.ts';
 import type { PermissionBridge } from './permission-bridge.ts';
 
 /** What the decision about a tool call needs of its agent. */
@@ -19,6 +20,7 @@ export interface ToolHookHost {
   permissionManager: PermissionManager;
   prerequisiteManager: PrerequisiteManager;
   permissions: PermissionBridge;
+  approvedRuns?: ApprovedRuns;
   automations: AgentAutomations | undefined;
   onImageResize?: (filePath: string, maxSizeBytes: number) => Promise<string | null>;
   onFileRead?: BackendConfig['onFileRead'];
@@ -27,7 +29,7 @@ export interface ToolHookHost {
   debug(message: string): void;
 }
 
-export function contextOf(toolName: string, input: Record<string, unknown>, host: ToolHookHost) {
+export function contextOf(toolName: string, toolUseId: string, input: Record<string, unknown>, host: ToolHookHost) {
   const { sessionId, workspace, sourceManager, automations } = host;
   const root = workspace.rootPath;
   const permissionMode = getPermissionMode(sessionId);
@@ -50,6 +52,8 @@ export function contextOf(toolName: string, input: Record<string, unknown>, host
     automationDeny: (tool_name: string, tool_input: Record<string, unknown>) =>
       automations?.evaluateToolDeny('PreToolUse', { hook_event_name: 'PreToolUse', tool_name, tool_input }),
     ...(getRtkEnabled() ? { rtkContext: { enabled: true, path: getRtkPath(), exclude: [] } } : {}),
+    onApproved: (line: string) =>
+      host.approvedRuns?.begin(toolUseId, line, { workspaceRootPath: root, workingDirectory: host.workingDirectory }),
     onDebug: (message: string) => host.debug(message),
   };
 }

@@ -2,6 +2,9 @@ import { randomUUID } from 'node:crypto';
 import { say } from '../../i18n/say.ts';
 import { tell } from '../../i18n/tell.ts';
 import type { BrowserActionInfo, PermissionQuestion, PermissionRequest } from '../../permissions/permission-request.ts';
+import { noteAsked } from '../../permissions/changes/settings-change.ts';
+import { listUnconfirmed } from '../../utils/disk/unconfirmed-changes.ts';
+import { toText, type ContentChange } from '../../utils/disk/watched-files.ts';
 import type { PermissionManager } from '../../permissions/permission-manager.ts';
 import { coverageOf, rememberApproval } from '../../permissions/approvals/remember-approval.ts';
 
@@ -57,6 +60,25 @@ export class PermissionBridge {
     if (allowed && alwaysAllow) debug(rememberApproval(permissionManager, pending.question) ?? 'Nothing to remember');
     debug(`Resolving permission promise for ${requestId}`);
     this.#settle(requestId, allowed);
+  }
+
+  /** Shows what a line has made of a file. The answer may come long after its turn, and goes to `answerChange`. */
+  showChange(change: ContentChange, line?: string): void {
+    const handler = this.#host.getHandler();
+    if (!handler) return;
+    const requestId = `change-${randomUUID()}`;
+    const isUnconfirmed = listUnconfirmed([change.path]).length > 0;
+    noteAsked(requestId, change);
+    handler({
+      requestId,
+      type: 'settings_change',
+      toolName: 'Bash',
+      command: change.path,
+      ...tell({ description: say(isUnconfirmed ? 'engine.permission.changedRules' : 'engine.permission.changed') }),
+      ...(line && { reason: line }),
+      changes: [{ original: toText(change.before), modified: toText(change.after) }],
+      coverage: null,
+    });
   }
 
   async requestBrowserActionConfirmation({ action, label, url }: BrowserActionInfo): Promise<boolean> {

@@ -1,6 +1,6 @@
-import { existsSync } from 'node:fs';
 import { createLogger } from '../../utils/debug.ts';
-import { readJsonFileSync, stampOfFile } from '../../utils/disk/files.ts';
+import { safeJsonParse, stampOfFile } from '../../utils/disk/files.ts';
+import { readFollowedFile } from '../../utils/disk/watched-files.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
 import type { AutomationEvent } from '../constants.ts';
@@ -54,7 +54,8 @@ export class LoadedConfig implements AutomationsConfigProvider {
     this.#stamp = stampOfFile(path);
     let content: unknown;
     try {
-      content = existsSync(path) ? readJsonFileSync(path) : {};
+      const text = readFollowedFile(path);
+      content = text === undefined ? {} : safeJsonParse(text);
     } catch (error) {
       return { success: false, automationCount: 0, errors: [`Failed to parse JSON: ${messageOf(error)}`] };
     }

@@ -6,7 +6,7 @@ import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { OWN_FOLDER } from '../../workspaces/places.ts';
 import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
-import { findStartedFiles } from './started-files.ts';
+import { findStartedFiles } from '../changes/started-files.ts';
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(

@@ -1,7 +1,6 @@
-import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
-import { readTextFile } from '../../utils/disk/files.ts';
+import { readFollowedFile } from '../../utils/disk/watched-files.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
 import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
@@ -116,9 +115,10 @@ class PermissionsConfigCache {
 export const permissionsConfigCache = new PermissionsConfigCache();
 
 function loadFile(path: string): LoadedFile {
-  if (!existsSync(path)) return null;
   try {
-    const config = parsePermissionsJson(readTextFile(path) ?? '');
+    const text = readFollowedFile(path);
+    if (text === undefined) return null;
+    const config = parsePermissionsJson(text);
     debug(`[Permissions] Loaded ${path}`);
     return config;
   } catch (error) {

@@ -7,6 +7,7 @@ import { atomicWriteFile, atomicWriteFileSync, createFile, stampOfFile } from '.
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
+import { noteOwnWrite } from './watched-files.ts';
 
 type Change = NonNullable<ReturnType<typeof unwritten.get>>;
 
@@ -119,6 +120,7 @@ export function filesBelow(folder: string): string[] {
  * are then those of `files.ts`.
  */
 export function saveTextFile(path: string, text: string): void {
+  noteOwnWrite(path, text);
   if (unwritten.has(path) || (isAwaited() && existsSync(path))) filesIn(path).write(path, text);
   // A new one has to be there for whoever lists its folder.
   else if (isAwaited()) noteWrite(orTakeAway(path, createFile(path, text)));

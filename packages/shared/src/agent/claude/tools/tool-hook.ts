@@ -52,7 +52,7 @@ async function checkCall(call: PreToolUseInput, host: ToolHookHost, signal?: Abo
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
   const missing = findMissingFolder(call, host);
   if (missing) return blockWithReason(say('engine.folder.notFound', { path: missing }).words);
-  const result = runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: call.cwd });
+  const result = runPreToolUseChecks({ ...contextOf(toolName, toolUseId, input, host), shellFolder: call.cwd });
   switch (result.type) {
     case 'modify':
       return changed(result.input);

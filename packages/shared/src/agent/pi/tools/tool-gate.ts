@@ -67,7 +67,11 @@ async function decide(call: Request, host: GateHost): Promise<ToolDecision> {
   await host.emitAutomationEvent('PreToolUse', { tool_name: toolName, tool_input: input });
   if (toolName === 'Read') host.prerequisiteManager.trackReadTool(input);
   const path = typeof input.file_path === 'string' ? input.file_path : '';
-  const check = () => runPreToolUseChecks({ ...contextOf(toolName, input, host), shellFolder: host.workingDirectory });
+  const check = () =>
+    runPreToolUseChecks({
+      ...contextOf(toolName, call.toolCallId ?? '', input, host),
+      shellFolder: host.workingDirectory,
+    });
   let result = check();
   if (result.type === 'source_activation_needed') {
     const refusal = await activateSource(result, host);

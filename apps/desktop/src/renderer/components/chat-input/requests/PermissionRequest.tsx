@@ -1,6 +1,6 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
-import { Check, Repeat, X } from 'lucide-react';
+import { Check, Repeat, Undo2, X } from 'lucide-react';
 import { escapeToLine, ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
 import { lazy, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -54,11 +54,13 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
   // Until then nobody can know what the yes is for.
   const [drawnId, setDrawnId] = useState<string>();
   const isShown = changes !== null && (changes.length === 0 || drawnId === request.requestId);
+  // Asked once it has happened: a yes takes it back.
+  const isPast = request.type === 'settings_change';
   // What can't be taken back in a browser is asked about every time.
-  const canRemember = request.toolName !== 'browser_tool';
+  const canRemember = request.toolName !== 'browser_tool' && !isPast;
   return (
     <RequestCard
-      title={t('chat.permissionRequired')}
+      title={t(isPast ? 'permission.settingsChanged' : 'chat.permissionRequired')}
       tutorialAnchor="permission-banner"
       folder={request.folder}
       command={shownCommand(request)}
@@ -81,8 +83,8 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
             disabled={!isShown}
             onClick={() => answer(true, false)}
           >
-            <Check />
-            {t('permission.allow')}
+            {isPast ? <Undo2 /> : <Check />}
+            {t(isPast ? 'permission.takeBack' : 'permission.allow')}
           </Button>
           {canRemember && request.coverage !== null && (
             <Button
@@ -99,11 +101,12 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
           <Button
             variant="ghost"
             size="sm"
-            className="text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink"
+            className={isPast ? '' : 'text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink'}
+            disabled={isPast && !isShown}
             onClick={() => answer(false, false)}
           >
-            <X />
-            {t('permission.deny')}
+            {isPast ? <Check /> : <X />}
+            {t(isPast ? 'permission.keepChange' : 'permission.deny')}
           </Button>
           {canRemember && <AlwaysAllowHint coverage={request.coverage} type={request.type} />}
         </>
@@ -114,6 +117,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
       {!request.saysCommand && request.description && (
         <ForeignText className="text-muted block">{translateEngineText(request.description, request.said)}</ForeignText>
       )}
+      {isPast && request.reason && <ForeignBlock isCode>{request.reason}</ForeignBlock>}
     </RequestCard>
   );
 }

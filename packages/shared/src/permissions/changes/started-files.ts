@@ -5,7 +5,7 @@ import { attempt } from '@velto/core/attempt';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { findFarDrives } from '../gate/far-drives.ts';
 import { realPath } from '../gate/mode-paths.ts';
-import { agentSettingsFolder } from './seen-places.ts';
+import { agentSettingsFolder } from '../approvals/seen-places.ts';
 
 /** By these, shells and git start further files, each at its own place. */
 export const SHELL_FILES = [
