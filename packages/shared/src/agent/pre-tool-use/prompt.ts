@@ -8,6 +8,7 @@ import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissi
 import { expandHome } from '../../permissions/gate/mode-paths.ts';
 import { mayReadSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
+import { findUnseenCode } from '../../permissions/gate/unseen-code.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
 import { findUncovered } from '../../permissions/approvals/permission-coverage.ts';
 import { findUnseenFolder, type ChatFolders } from '../../permissions/approvals/seen-places.ts';
@@ -19,6 +20,7 @@ import {
   type MergedPermissionsConfig,
   type PermissionsContext,
 } from '../../permissions/rules/permissions-config.ts';
+import { onlyShipped } from '../../permissions/rules/permissions-defaults.ts';
 import { actsFreely } from './free-calls.ts';
 import type { ToolInput } from './input.ts';
 import type { PreToolUseContext } from './types.ts';
@@ -134,14 +136,21 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
   if (admin) return admin;
   const base = manager.getBaseCommand(command);
   const reading = validateCommandLine(command, config);
-  if (reading.allowed) {
+  const folders = { workingDirectory: manager.workingDirectory, shellFolder };
+  // A rule of the user's that lets a program run the project's code says nothing of code that nobody has seen.
+  const isFree = reading.allowed && !findUnseenCode('Bash', input, workspaceRootPath, folders, config);
+  if (isFree) {
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
   const asked = questionAboutCommand(command);
-  if (reading.reason.isUndecided) return asked;
+  if (!reading.allowed && reading.reason.isUndecided) return asked;
+  const shipped = onlyShipped(config.readOnlyBashPatterns);
+  // Where the shipped rules can't be told from the user's, none counts.
+  const sure = shipped === config.readOnlyBashPatterns ? [] : shipped;
+  const rules = reading.allowed ? { ...config, readOnlyBashPatterns: sure } : config;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
-  const uncovered = findUncovered(command, manager, config, {
+  const uncovered = findUncovered(command, manager, rules, {
     ...foldersOf(question),
     shellFolder,
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),

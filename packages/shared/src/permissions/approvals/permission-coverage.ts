@@ -9,7 +9,7 @@ import {
   type ValidationReason,
 } from '../commands/index.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
-import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
+import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { needsConsentEachTime } from './each-time.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { reachesOnly } from './permission-hosts.ts';
@@ -31,6 +31,11 @@ export interface ShellPlace extends ChatFolders {
   grantsRights(filePath: string): boolean;
 }
 
+interface ShellRules {
+  readOnlyBashPatterns: readonly CompiledBashPattern[];
+  deniedBashPatterns: readonly CompiledBashPattern[];
+}
+
 export interface Uncovered {
   /** The first command that no approval covers; undefined where the line can't be read. */
   command?: string;
@@ -45,7 +50,7 @@ export interface Uncovered {
 export function findUncovered(
   line: string,
   approvals: SessionApprovals,
-  config: MergedPermissionsConfig,
+  config: ShellRules,
   place: ShellPlace,
 ): Uncovered | undefined {
   const judge = new LineJudge(approvals, config, place);
@@ -59,7 +64,7 @@ export function findUncovered(
 
 class LineJudge {
   readonly #approvals: SessionApprovals;
-  readonly #config: MergedPermissionsConfig;
+  readonly #config: ShellRules;
   readonly #place: ShellPlace;
   readonly #told: ToldThings;
   readonly #isFar: (path: string) => boolean;
@@ -70,7 +75,7 @@ class LineJudge {
   #seesOfRefused: () => string[] | undefined = () => undefined;
   #uncovered: Uncovered | undefined;
 
-  constructor(approvals: SessionApprovals, config: MergedPermissionsConfig, place: ShellPlace) {
+  constructor(approvals: SessionApprovals, config: ShellRules, place: ShellPlace) {
     const { workingDirectory, shellFolder = workingDirectory, ownFolder = workingDirectory } = place;
     this.#approvals = approvals;
     this.#config = config;

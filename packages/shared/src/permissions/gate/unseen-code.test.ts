@@ -68,9 +68,17 @@ it('asks once more about a program that was allowed for good, and then no longer
   const question = ask('node sessions/s/data/a.js');
   if (question.type !== 'prompt') throw new Error('Nobody was asked');
   rememberApproval(manager, { ...question, type: question.promptType, toolName: 'Bash' });
-  const later = ['node sessions/s/data/b.js', 'node a.js', 'make -C sessions/s/data'].map((line) => ask(line).type);
+  session.writeRules({ allowedBashPatterns: ['^pytest\\b'] });
+  const lines = [
+    'node sessions/s/data/b.js',
+    'node a.js',
+    'make -C sessions/s/data',
+    'pytest',
+    'pytest sessions/s/data',
+  ];
+  const later = lines.map((line) => ask(line).type.replace('modify', 'allow'));
   session.dispose();
-  expect(later).toEqual(['allow', 'allow', 'prompt']);
+  expect(later).toEqual(['allow', 'allow', 'prompt', 'allow', 'prompt']);
 });
 
 it.each(['cd PROJECT; c""d - && make', 'cd PROJECT && node ~-/a.js'])(
