@@ -151,6 +151,15 @@ describe('with isolation', () => {
     expect(await report).toMatch(/stdout:\n\n*notes.md\n$/);
   });
 
+  it("keeps the user's keys from a script that may do anything else", async () => {
+    fs.mkdirSync(join(home, '.velto/docs'), { recursive: true });
+    for (const name of ['credentials.enc', 'docs/notes.md']) fs.writeFileSync(join(home, '.velto', name), name);
+    const read = `for (const name of ['credentials.enc', 'docs/notes.md'])
+      try { console.log(require('fs').readFileSync('${home}/.velto/' + name, 'utf8')); } catch {}`;
+    const report = await transform(`${read} ${WRITE_OUTPUT}`, { mode: 'allow-all' });
+    expect(report).toMatch(/Stdout:\ndocs\/notes.md\n$/);
+  });
+
   it('opens no socket, not even one that is a file', async () => {
     const script = (await listen({ host: '127.0.0.1', port: 0 })) + (await listen({ path: join(home, 'bus') }));
     expect(await sandbox(script)).toMatch(/stdout:\n(refused: \w+\n){2}$/);

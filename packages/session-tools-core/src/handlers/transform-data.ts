@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { resolve } from 'node:path';
 import { z } from 'zod';
 import { errorResponse, errorText, successResponse, type ToolResult } from '../response.ts';
-import { applyFilesystemIsolation, canIsolateScripts } from '../runtime/filesystem-isolation.ts';
+import { applyFilesystemIsolation, canIsolateScripts, withoutGuardedFiles } from '../runtime/filesystem-isolation.ts';
 import { isPathWithinDirectoryForCreation } from '../runtime/path-security.ts';
 import { resolveScriptRuntime } from '../runtime/resolve-script-runtime.ts';
 import type { ChildOutcome, CommandLine } from '../runtime/run-child.ts';
@@ -45,7 +45,7 @@ type Limits = Pick<ScriptRun, 'language' | 'dataPath' | 'timeoutMs' | 'maxOutput
  * Undefined when it must not run.
  */
 async function runConfined(
-  { command, args }: CommandLine,
+  line: CommandLine,
   script: Script,
   { sessionPath, dataPath, getSessionInfo }: TransformContext,
   limits: Limits,
@@ -53,12 +53,12 @@ async function runConfined(
   const mode = getSessionInfo?.()?.permissionMode;
   const canIsolate = canIsolateScripts();
   if (mode === 'allow-all' || (mode === 'ask' && (declaresPackages(script) || !canIsolate))) {
-    return runScript({ command, args }, limits);
+    return runScript(withoutGuardedFiles(line) ?? line, limits);
   }
   if (!canIsolate) return undefined;
   return guardSession(sessionPath, dataPath, (guard) => {
     const walls = { ...guard, includeNetworkDeny: true };
-    return runScript(applyFilesystemIsolation(command, args, sessionPath, walls), { ...limits, guard });
+    return runScript(applyFilesystemIsolation(line.command, line.args, sessionPath, walls), { ...limits, guard });
   });
 }
 

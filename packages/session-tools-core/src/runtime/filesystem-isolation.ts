@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { accessSync, constants, existsSync } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { canRun, notIsolated, type IsolationResult } from './isolation.ts';
 import { buildCallFilter } from './call-filter.ts';
 import {
@@ -12,6 +13,7 @@ import {
   SIGN_INS,
 } from './guarded-files.ts';
 import { isWithin, realpathIfExists } from './path-security.ts';
+import type { CommandLine } from './run-child.ts';
 
 interface FilesystemIsolationOptions {
   includeNetworkDeny?: boolean;
@@ -155,19 +157,23 @@ function hideForGood(): string[] {
   ];
 }
 
+const isProgram = (path: string) => attempt(() => (accessSync(path, constants.X_OK), true), false);
+const isInstalled = (command: string, folders = '') =>
+  (command.includes('/') ? [command] : folders.split(delimiter).map((folder) => join(folder, command))).some(isProgram);
+
 /**
  * Wraps a command line so that its program finds no keys and sign-ins of the user's, also none that are made later. It
- * may do anything else. Undefined where nothing on this machine can do that.
+ * may do anything else. Undefined where nothing on this machine can do that, and for a program that isn't there: why it
+ * can't be started is told only by an attempt to start it alone.
  */
-export function withoutGuardedFiles(command: string, args: readonly string[]): [string, string[]] | undefined {
+export function withoutGuardedFiles({ command, args }: CommandLine, path = process.env.PATH): CommandLine | undefined {
+  if (!isInstalled(command, path)) return undefined;
   if (process.platform === 'darwin') {
     const profile = `(version 1) (allow default) ${denyGuardedFiles().join(' ')}`;
-    return canRun('sandbox-exec', ['-p', profile, 'true'])
-      ? ['sandbox-exec', ['-p', profile, command, ...args]]
-      : undefined;
+    if (!canRun('sandbox-exec', ['-p', profile, 'true'])) return undefined;
+    return { command: 'sandbox-exec', args: ['-p', profile, command, ...args] };
   }
-  if (process.platform !== 'linux') return undefined;
   const walls = ['--dev-bind', '/', '/', ...LESS_RIGHTS];
-  if (!canRun('bwrap', [...walls, '--', 'true'])) return undefined;
-  return ['bwrap', [...walls, ...hideForGood(), '--', command, ...args]];
+  if (process.platform !== 'linux' || !canRun('bwrap', [...walls, '--', 'true'])) return undefined;
+  return { command: 'bwrap', args: [...walls, ...hideForGood(), '--', command, ...args] };
 }

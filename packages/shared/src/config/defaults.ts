@@ -51,8 +51,8 @@ export function ensureConfigDir(): void {
 }
 
 /**
- * The search tools of agents go through all that lies in a folder, and would show the sign-ins in there unasked. They
- * pass over what this file names.
+ * In a command line that the user has allowed, or in Execute, ripgrep goes through all that lies in a folder. It passes
+ * over what this file names.
  */
 function keepSearchesOut(): void {
   const file = join(CONFIG_DIR, '.ignore');

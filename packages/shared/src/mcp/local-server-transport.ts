@@ -1,16 +1,16 @@
 import type { ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { accessSync, constants, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { delimiter, isAbsolute, join } from 'node:path';
+import { isAbsolute } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
-import { attempt } from '@velto/core/attempt';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
 import { withoutGuardedFiles } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { hasGroups, signalFamily } from '@velto/session-tools-core/runtime/process-family';
+import type { CommandLine } from '@velto/session-tools-core/runtime/run-child';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { lazyModule } from '../utils/lazy-module.ts';
 import { refuseGuardedFiles } from './guarded-arguments.ts';
@@ -32,19 +32,16 @@ const STARTS_BROWSER = /playwright|puppeteer|selenium|chrom|browser/i;
 const hasRoomForMore = () =>
   process.platform === 'linux' && !existsSync('/proc/sys/kernel/apparmor_restrict_unprivileged_userns');
 
-const isProgram = (path: string) => attempt(() => (accessSync(path, constants.X_OK), true), false);
-const isInstalled = (command: string, path = '') =>
-  (command.includes('/') ? [command] : path.split(delimiter).map((folder) => join(folder, command))).some(isProgram);
-
 /** The command lines of servers that couldn't start behind walls, such as programs from a snap. */
 const withoutWalls = new Set<string>();
+const textOf = ({ command, args }: CommandLine) => [command, ...args].join(' ');
 
 /**
  * Runs a local server, where this machine can do that, behind walls that hide the user's keys and sign-ins: it opens
  * what a model names, in ways that nobody knows here.
  *
- * Most are started by another program, such as npx, and many run on when their input ends: the
- * library's own transport ends only the first program, and the servers of all chats would pile up.
+ * Most are started by another program, such as npx, and many run on when their input ends: the library's own transport
+ * ends only the first program, and the servers of all chats would pile up.
  */
 export class LocalServerTransport implements Transport {
   onmessage: Transport['onmessage'];
@@ -55,7 +52,7 @@ export class LocalServerTransport implements Transport {
   stderr = '';
   readonly #lines = new LineBuffer();
   readonly #closed = Promise.withResolvers<void>();
-  readonly #line: [command: string, args: string[]];
+  readonly #line: CommandLine;
   readonly #env: NodeJS.ProcessEnv;
   #child: ChildProcessWithoutNullStreams | undefined;
   #isBehindWalls = false;
@@ -65,7 +62,7 @@ export class LocalServerTransport implements Transport {
   #isClosing = false;
 
   constructor({ command, args = [], env }: StdioConfig) {
-    this.#line = [command, args];
+    this.#line = { command, args };
     this.#env = { ...createSanitizedEnv(), ...env };
   }
 
@@ -75,16 +72,15 @@ export class LocalServerTransport implements Transport {
     return this.#launch(walls ?? this.#line);
   }
 
-  #findWalls(): [command: string, args: string[]] | undefined {
-    const line = this.#line.flat().join(' ');
-    if (withoutWalls.has(line) || (STARTS_BROWSER.test(line) && !hasRoomForMore())) return undefined;
-    // Why a program can't be started is told only by the attempt to start it alone.
-    return isInstalled(this.#line[0], this.#env.PATH) ? withoutGuardedFiles(...this.#line) : undefined;
+  #findWalls(): CommandLine | undefined {
+    const line = textOf(this.#line);
+    const isFree = withoutWalls.has(line) || (STARTS_BROWSER.test(line) && !hasRoomForMore());
+    return isFree ? undefined : withoutGuardedFiles(this.#line, this.#env.PATH);
   }
 
-  async #launch(line: [command: string, args: string[]]): Promise<void> {
+  async #launch({ command, args }: CommandLine): Promise<void> {
     const options = { env: this.#env, detached: hasGroups, windowsHide: true };
-    const child = startAgentProcess(() => loadSpawn()(...line, options));
+    const child = startAgentProcess(() => loadSpawn()(command, args, options));
     // At once, or a connection that is given up just now would leave its server running.
     this.#child = child;
     await once(child, 'spawn').catch((error: unknown) => {
@@ -128,7 +124,7 @@ export class LocalServerTransport implements Transport {
   async send(message: JSONRPCMessage): Promise<void> {
     this.#unanswered?.push(message);
     if (!this.#isBehindWalls && 'params' in message) {
-      await refuseGuardedFiles(message.params, [process.cwd(), homedir(), ...this.#line[1].filter(isAbsolute)]);
+      await refuseGuardedFiles(message.params, [process.cwd(), homedir(), ...this.#line.args.filter(isAbsolute)]);
     }
     const sent = this.#write(message);
     // It gets this again if it has just ended.
@@ -182,7 +178,7 @@ export class LocalServerTransport implements Transport {
   }
 
   #receive(message: JSONRPCMessage): void {
-    if (this.#unanswered && this.#isStartedAgain) withoutWalls.add(this.#line.flat().join(' '));
+    if (this.#unanswered && this.#isStartedAgain) withoutWalls.add(textOf(this.#line));
     this.#unanswered = undefined;
     this.onmessage?.(message);
   }

@@ -86,6 +86,13 @@ describe('where nothing can hide them from a search', () => {
     'find settings/browser/.. -type f -print0 | sort --files0-from=-',
     'diff -r ~/.velto src',
     'git diff --no-index ~/.velto/workspaces src',
+    'timeout 9 grep -r x ~/.velto',
+    // Whatever a link in the project leads to.
+    'grep -Rn x src',
+    'find -L src -type f | xargs cat',
+    // A name that stands nowhere.
+    'echo credentials.enc | xargs -I% cat settings/%',
+    'cut -c3- names.txt | xargs cat',
   ])('%s asks', (command) => {
     expect(judge(command)).toEqual(GUARDED);
   });
@@ -96,6 +103,8 @@ describe('where nothing can hide them from a search', () => {
     'find ~ -name a.md | sort | head',
     'ls -R ~/.velto',
     'find src | xargs cat',
+    'cd src && git log -L1,2:a.ts; diff a.ts b.ts',
+    'grep -rn x src | sort | head; git diff',
   ])('%s runs', (command) => {
     expect(judge(command)).toEqual(FREE);
   });

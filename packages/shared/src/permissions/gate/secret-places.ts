@@ -8,7 +8,7 @@ import { findFiles, leadsTo, mayLeadTo } from '../approvals/found-files.ts';
 import { NamedFiles, placesIn, type Folders } from '../approvals/named-files.ts';
 import { findFarDrives, passesThrough } from './far-drives.ts';
 import { realPlaces } from './mode-paths.ts';
-import { PLAIN_COMMANDS, searchesFolders } from './program-names.ts';
+import { watchSearches } from './searches.ts';
 
 /**
  * What programs were started with: agents and servers get keys so. The others lead to any folder, namely the one that
@@ -25,14 +25,6 @@ const OUR_FOLDER = new RegExp(`^/proc/${process.pid}/(?:task/\\d+/)?(?:cwd|fd/\\
  */
 const leadsToOurs = (path: string) =>
   process.platform === 'linux' && passesThrough(path, (place, isLast) => !isLast && OUR_FOLDER.test(place));
-
-/** These open no file but those that they are told of, and pass on what others have found as mere text. */
-const OPENS_ONLY_NAMED = /^(?:find|fd|fdfind|tree|file|sort|uniq|sed|[gmn]?awk|jq)$/;
-const opensWhatIsFound = (command: SimpleCommand) => {
-  const { name, words } = command;
-  if (PLAIN_COMMANDS.has(name)) return searchesFolders(command);
-  return !OPENS_ONLY_NAMED.test(name) || words.some(({ value }) => value.startsWith('--files0'));
-};
 
 /** A line that goes from folder to folder names the same places again with each command. */
 export function askOnce(test: (path: string) => boolean): (path: string) => boolean {
@@ -102,14 +94,16 @@ export function mayReadSecrets(
       Boolean(findFiles(pattern, isFar)?.some(isSecret)),
   );
   const files = new NamedFiles({ workingDirectory, shellFolder });
-  const beginsAbove =
-    !canIsolateScripts() &&
-    findPlaces(line, { workingDirectory, shellFolder }).places.some((place) =>
-      secrets.some((secret) => mayLeadTo(secret, [place])),
-    );
+  const mayFindSecrets = canIsolateScripts()
+    ? () => false
+    : watchSearches(() =>
+        findPlaces(line, { workingDirectory, shellFolder }).places.some((place) =>
+          secrets.some((secret) => mayLeadTo(secret, [place])),
+        ),
+      );
   const look = (command: SimpleCommand) => {
     files.follow(command);
-    const isRisky = (beginsAbove && opensWhatIsFound(command)) || files.some(command, isSecret, mayFind);
+    const isRisky = mayFindSecrets(command) || files.some(command, isSecret, mayFind);
     return isRisky ? unsafeCommand(command) : undefined;
   };
   return !followCommandLine(
