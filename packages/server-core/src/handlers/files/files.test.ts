@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment } from '@velto/core/index';
@@ -142,6 +142,18 @@ it('reads, writes and finds files below the home folder', async () => {
   expect(Buffer.from(part).toString()).toBe('ew');
   const found = await handlers.call<{ relativePath: string }[]>(RPC_CHANNELS.fs.SEARCH, project, 'NOTES');
   expect(found.map(({ relativePath }) => relativePath)).toEqual(['notes', 'notes/my-notes.md']);
+});
+
+it("attaches no keys of the user's, to which a project's file may be a link", async () => {
+  const keys = join(homedir(), '.velto/credentials.enc.unreadable-1');
+  writeFileSync(keys, 'the keys');
+  const [notes, link] = ['plain.md', 'linked.md'].map((name) => join(homedir(), name)) as [string, string];
+  writeFileSync(notes, 'All is well');
+  symlinkSync(keys, link);
+  for (const channel of [C.READ_ATTACHMENT, C.READ_USER_ATTACHMENT]) {
+    expect(await handlers.call(channel, notes)).toMatchObject({ text: 'All is well' });
+    expect(await handlers.call(channel, link)).toBeNull();
+  }
 });
 
 it('reads what a chat works on, wherever its folder lies', async () => {

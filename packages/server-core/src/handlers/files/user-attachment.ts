@@ -1,5 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
+import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -11,9 +12,13 @@ const USER_ATTACHMENT_MAX_BYTES = 50 * 1024 * 1024;
 export const makeThumbnail = (processor: ImageProcessor, input: string | Uint8Array): Promise<Buffer> =>
   processor.process(input, { resize: THUMBNAIL });
 
-/** With all of its bytes, which the chat keeps: the text is cut short, and every unknown kind counts as text. */
+/**
+ * With all of its bytes, which the chat keeps: the text is cut short, and every unknown kind counts as text. Throws for
+ * the user's keys, to which a file of any name may be a link.
+ */
 export async function readWholeAttachment(path: string): Promise<FileAttachment | null> {
   const attachment = readFileAttachment(path);
+  if (attachment) fileForModel(path);
   return attachment && { ...attachment, base64: attachment.base64 ?? (await readFile(path, 'base64')) };
 }
 
