@@ -1,6 +1,5 @@
 import type { ChildProcessWithoutNullStreams, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,13 +7,13 @@ import { serializeMessage } from '@modelcontextprotocol/sdk/shared/stdio.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
-import { withoutGuardedFiles } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { hasGroups, signalFamily } from '@velto/session-tools-core/runtime/process-family';
 import type { CommandLine } from '@velto/session-tools-core/runtime/run-child';
 import { createSanitizedEnv } from '@velto/session-tools-core/runtime/sandbox-env';
 import { lazyModule } from '../utils/lazy-module.ts';
 import { refuseGuardedFiles } from './guarded-arguments.ts';
 import { LineBuffer } from './line-buffer.ts';
+import { exemptFromWalls, putBehindWalls } from './server-walls.ts';
 
 export interface StdioConfig {
   command: string;
@@ -27,21 +26,9 @@ const loadSpawn = lazyModule<typeof spawn>('cross-spawn');
 const PATIENCE_MS = 2000;
 const MAX_STDERR_LENGTH = 10_000;
 
-/** Such a server's browser puts up walls of its own, for which these systems leave no room behind others. */
-const STARTS_BROWSER = /playwright|puppeteer|selenium|chrom|browser/i;
-const hasRoomForMore = () =>
-  process.platform === 'linux' && !existsSync('/proc/sys/kernel/apparmor_restrict_unprivileged_userns');
-
-/** The command lines of servers that couldn't start behind walls, such as programs from a snap. */
-const withoutWalls = new Set<string>();
-const textOf = ({ command, args }: CommandLine) => [command, ...args].join(' ');
-
 /**
- * Runs a local server, where this machine can do that, behind walls that hide the user's keys and sign-ins: it opens
- * what a model names, in ways that nobody knows here.
- *
- * Most are started by another program, such as npx, and many run on when their input ends: the library's own transport
- * ends only the first program, and the servers of all chats would pile up.
+ * Runs a local server. Most are started by another program, such as npx, and many run on when their input ends: the
+ * library's own transport ends only the first program, and the servers of all chats would pile up.
  */
 export class LocalServerTransport implements Transport {
   onmessage: Transport['onmessage'];
@@ -67,15 +54,9 @@ export class LocalServerTransport implements Transport {
   }
 
   start(): Promise<void> {
-    const walls = this.#findWalls();
-    this.#isBehindWalls = walls !== undefined;
-    return this.#launch(walls ?? this.#line);
-  }
-
-  #findWalls(): CommandLine | undefined {
-    const line = textOf(this.#line);
-    const isFree = withoutWalls.has(line) || (STARTS_BROWSER.test(line) && !hasRoomForMore());
-    return isFree ? undefined : withoutGuardedFiles(this.#line, this.#env.PATH);
+    const line = putBehindWalls(this.#line, this.#env.PATH);
+    this.#isBehindWalls = line !== undefined;
+    return this.#launch(line ?? this.#line);
   }
 
   async #launch({ command, args }: CommandLine): Promise<void> {
@@ -178,7 +159,7 @@ export class LocalServerTransport implements Transport {
   }
 
   #receive(message: JSONRPCMessage): void {
-    if (this.#unanswered && this.#isStartedAgain) withoutWalls.add(textOf(this.#line));
+    if (this.#unanswered && this.#isStartedAgain) exemptFromWalls(this.#line);
     this.#unanswered = undefined;
     this.onmessage?.(message);
   }
