@@ -11,6 +11,7 @@ import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { withinLimit } from '@velto/shared/utils/within-limit';
 import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { engineError } from '@velto/shared/i18n/engine-error';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
@@ -162,8 +163,8 @@ export class Connection {
     }
     this.#emit({ type: 'disconnected', loggedOut: false, reason: error?.message });
     // Codes that nobody scans would come for ever, and two holders of one link would throw each other out.
-    if (!auth.state.creds.account) return this.#emit({ type: 'error', message: NOT_LINKED.words });
-    if (code === REPLACED || code === FORBIDDEN) return this.#emit({ type: 'error', message: THROWN_OUT.words });
+    if (!auth.state.creds.account) return this.#emit({ type: 'error', ...tell({ message: NOT_LINKED }) });
+    if (code === REPLACED || code === FORBIDDEN) return this.#emit({ type: 'error', ...tell({ message: THROWN_OUT }) });
     this.#reconnect(auth, Math.min(FIRST_RETRY_MS * 2 ** this.#failures++, LONGEST_RETRY_MS));
   }
 

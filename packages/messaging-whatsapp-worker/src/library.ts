@@ -3,6 +3,8 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { messageOf } from '@velto/shared/utils/message-of';
+import type { Said } from '@velto/core/said';
+import { tell } from '@velto/shared/i18n/tell';
 import { say } from '@velto/shared/i18n/say';
 
 const NAME = 'baileys';
@@ -96,19 +98,21 @@ export interface WhatsAppLibrary {
   downloadMediaMessage(message: LibraryMessage, as: 'stream', options: object): Promise<AsyncIterable<Uint8Array>>;
 }
 
-export function loadLibrary(): { library: WhatsAppLibrary; version: string } | { reason: string; message: string } {
+export function loadLibrary():
+  | { library: WhatsAppLibrary; version: string }
+  | { reason: string; message: string; said?: Said } {
   const addOns = join(CONFIG_DIR, 'addons');
   const folder = join(addOns, 'node_modules', NAME);
   const command = `npm install --prefix "${addOns}" ${NAME}@${VERSION}`;
   const advice = say('engine.messaging.addOnAdvice', { command });
   if (!existsSync(folder))
-    return { reason: 'addon_missing', message: say('engine.messaging.addOnMissing', { advice }).words };
+    return tell({ reason: 'addon_missing', message: say('engine.messaging.addOnMissing', { advice }) });
   try {
     const require = createRequire(import.meta.url);
     const { version } = require(join(folder, 'package.json')) as { version: string };
     return { library: require(folder) as WhatsAppLibrary, version };
   } catch (error) {
     const [cause = ''] = messageOf(error).split('\n');
-    return { reason: 'addon_broken', message: say('engine.messaging.addOnBroken', { cause, command }).words };
+    return tell({ reason: 'addon_broken', message: say('engine.messaging.addOnBroken', { cause, command }) });
   }
 }

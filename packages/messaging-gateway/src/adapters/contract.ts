@@ -1,3 +1,4 @@
+import type { EngineText } from '@velto/shared/i18n/say';
 import type { MessagingTestResult, PlatformId, WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import type { MessagingEndpoints } from '../endpoints.ts';
 import type { MessagingLogger } from '../logger.ts';
@@ -106,7 +107,7 @@ export interface AdapterConfig {
 }
 
 /** A change of the link after `initialize`. "connecting": it is lost and being made again. "error": it stays lost. */
-export type AdapterStatus = { state: 'connected' } | { state: 'connecting' | 'error'; error?: string };
+export type AdapterStatus = { state: 'connected' } | { state: 'connecting' | 'error'; error?: string | EngineText };
 
 /**
  * One chat platform. Calls may overlap. A send that fails throws; the gateway tries again when the error tells of a

@@ -1,7 +1,8 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, engineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { EngineText } from '@velto/shared/i18n/say';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import type { BotModule } from '../adapters/contract.ts';
 import { connectBot, readCredential } from './bot-connection.ts';
 import { botKey, credentialId, withoutSecrets, type BotCredentials, type BotPlatform } from './bot-credentials.ts';
@@ -23,13 +24,13 @@ export class BotAccounts {
   }
 
   async test<P extends BotPlatform>(platform: P, credentials: BotCredentials[P]): Promise<MessagingTestResult> {
-    const hide = (text: string) => withoutSecrets(text, serialize(credentials));
+    const hide = (error: EngineText) => withoutSecrets(error, serialize(credentials));
     try {
       const { testCredentials } = (await this.#options.platforms[platform]()) as BotModule<BotCredentials[P]>;
       const result = await testCredentials(credentials, this.#options.endpoints);
-      return result.error ? { ...result, error: hide(result.error) } : result;
+      return result.error ? { ...result, ...tellFailure(hide(new EngineText(result.error, result.said))) } : result;
     } catch (error) {
-      return { success: false, error: hide(messageOf(error)) };
+      return tellFailure(hide(reasonOf(error)));
     }
   }
 
@@ -39,8 +40,8 @@ export class BotAccounts {
     platform: P,
     credentials: BotCredentials[P],
   ): Promise<void> {
-    const { success, error } = await this.test(platform, credentials);
-    if (!success) throw new Error(error);
+    const { success, error = '', said } = await this.test(platform, credentials);
+    if (!success) throw new EngineError(new EngineText(error, said));
     const value = serialize(credentials);
     await this.#onePerPlatform(platform, async () => {
       await this.#refuseSharedBot(workspace, platform, value);
@@ -49,7 +50,7 @@ export class BotAccounts {
       workspace.config.patchPlatform(platform, { enabled: true, ...region }, true);
     });
     const failure = await connectBot(workspace, platform);
-    if (failure) throw new Error(failure);
+    if (failure) throw new EngineError(failure);
   }
 
   /** A failure is the caller's: the user must not take a token for deleted that is still stored. */

@@ -1,5 +1,6 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import { messageOf } from '@velto/shared/utils/message-of';
+import { EngineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import type { EngineText } from '@velto/shared/i18n/say';
 import type { BotAdapter } from '../adapters/contract.ts';
 import { isPassing } from '../outbound/failures.ts';
 import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';
@@ -21,7 +22,7 @@ export async function connectBot(
   workspace: WorkspaceMessagingState,
   platform: BotPlatform,
   retryMs = FIRST_RETRY_MS,
-): Promise<string | undefined> {
+): Promise<EngineText | undefined> {
   const { gateway, options, log } = workspace;
   const isCurrent = workspace.beginLink(platform);
   const retryIfPassing = (failure: unknown) => {
@@ -33,7 +34,7 @@ export async function connectBot(
   try {
     await gateway.unregisterAdapter(platform);
     token = await readCredential(workspace, platform);
-    if (!token) throw new Error(MISSING_CREDENTIALS[platform]);
+    if (!token) throw new EngineError(MISSING_CREDENTIALS[platform]);
     const { createAdapter } = await options.platforms[platform]();
     if (!isCurrent()) return undefined;
 
@@ -43,8 +44,8 @@ export async function connectBot(
     if (!isCurrent()) await gateway.destroyAdapter(adapter);
     return undefined;
   } catch (failure) {
-    const error = withoutSecrets(messageOf(failure), token);
-    log.error(`failed to connect ${platform}`, { event: `${platform}_connect_failed`, error });
+    const error = withoutSecrets(reasonOf(failure), token);
+    log.error(`failed to connect ${platform}`, { event: `${platform}_connect_failed`, error: error.words });
     if (isCurrent()) {
       workspace.setStatus(platform, { state: 'error', lastError: error });
       retryIfPassing(failure);
@@ -80,7 +81,7 @@ async function startAdapter(
     if (!isCurrent()) return;
     workspace.setStatus(platform, status);
     // Lark's library gives up for good when its platform is busy for a moment.
-    if (change.state === 'error') onLost(new Error(error));
+    if (change.state === 'error') onLost(new Error(String(error)));
   });
   const botName = await askBotName(adapter);
   if (!isCurrent()) return;

@@ -1,7 +1,7 @@
 import type { CredentialId } from '@velto/shared/credentials/types';
 import type { LarkCredentials, SlackCredentials } from '@velto/shared/protocol/messaging';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
-import { say } from '@velto/shared/i18n/say';
+import { EngineText, say } from '@velto/shared/i18n/say';
 
 export interface BotCredentials {
   telegram: string;
@@ -14,11 +14,11 @@ export type BotPlatform = keyof BotCredentials;
 
 export const BOT_PLATFORMS = ['telegram', 'lark', 'discord', 'slack'] as const satisfies BotPlatform[];
 
-export const MISSING_CREDENTIALS: Record<BotPlatform, string> = {
-  telegram: say('engine.messaging.tokenMissing').words,
-  lark: say('engine.messaging.credentialsMissing', { platform: 'Lark' }).words,
-  discord: say('engine.messaging.botTokenMissing').words,
-  slack: say('engine.messaging.credentialsMissing', { platform: 'Slack' }).words,
+export const MISSING_CREDENTIALS: Record<BotPlatform, EngineText> = {
+  telegram: say('engine.messaging.tokenMissing'),
+  lark: say('engine.messaging.credentialsMissing', { platform: 'Lark' }),
+  discord: say('engine.messaging.botTokenMissing'),
+  slack: say('engine.messaging.credentialsMissing', { platform: 'Slack' }),
 };
 
 export const credentialId = (workspaceId: string, platform: BotPlatform): CredentialId => ({
@@ -36,10 +36,12 @@ export function botKey(platform: BotPlatform, stored: string): unknown {
 }
 
 /** Libraries repeat addresses and headers in their errors. */
-export function withoutSecrets(text: string, stored: string): string {
+export function withoutSecrets(error: string | EngineText, stored: string): EngineText {
+  const { words: text, said } = typeof error === 'string' ? new EngineText(error) : error;
   const { appSecret, botToken, appToken } = parseJsonLine(stored) ?? {};
-  return [stored, appSecret, botToken, appToken].reduce<string>(
+  const hidden = [stored, appSecret, botToken, appToken].reduce<string>(
     (rest, secret) => (secret ? rest.replaceAll(String(secret), '[secret]') : rest),
     text,
   );
+  return new EngineText(hidden, hidden === text ? said : undefined);
 }

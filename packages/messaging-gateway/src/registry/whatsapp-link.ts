@@ -5,8 +5,9 @@ import { attempt } from '@velto/core/attempt';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { EngineText, say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
 import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
@@ -40,7 +41,7 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState, workspac
         adapter.onMessage(async () => {});
         void workspace.takeDown('whatsapp');
       }
-      onWhatsAppEvent(workspace, isShared ? { type: 'error', message: SHARED_ACCOUNT.words } : event);
+      onWhatsAppEvent(workspace, isShared ? { type: 'error', ...tell({ message: SHARED_ACCOUNT }) } : event);
     });
     gateway.registerAdapter(adapter);
     const selfChatMode = config.platform('whatsapp')?.selfChatMode ?? true;
@@ -53,7 +54,7 @@ export async function startWhatsApp(workspace: WorkspaceMessagingState, workspac
     }
     workspace.log.info('WhatsApp adapter started', { event: 'whatsapp_adapter_started' });
   } catch (error) {
-    if (isCurrent()) workspace.setStatus('whatsapp', { state: 'error', lastError: messageOf(error) });
+    if (isCurrent()) workspace.setStatus('whatsapp', { state: 'error', lastError: reasonOf(error) });
     throw error;
   }
 }
@@ -62,7 +63,7 @@ export async function restoreWhatsApp(workspace: WorkspaceMessagingState, worksp
   if (!hasAuthState(workspace)) {
     return workspace.setStatus('whatsapp', {
       state: 'reconnect_required',
-      lastError: say('engine.messaging.linkAgain').words,
+      lastError: say('engine.messaging.linkAgain'),
     });
   }
   await startWhatsApp(workspace, workspaces).catch((error: unknown) => {
@@ -106,7 +107,7 @@ function onWhatsAppEvent(workspace: WorkspaceMessagingState, event: WhatsAppUiEv
     case 'qr':
       workspace.setStatus('whatsapp', {
         state: 'reconnect_required',
-        lastError: say('engine.messaging.scanCode').words,
+        lastError: say('engine.messaging.scanCode'),
       });
       return noteAccount(workspace);
     case 'connected':
@@ -118,10 +119,14 @@ function onWhatsAppEvent(workspace: WorkspaceMessagingState, event: WhatsAppUiEv
       return event.loggedOut ? noteAccount(workspace) : undefined;
     }
     case 'unavailable':
-      return workspace.setStatus('whatsapp', { state: 'error', identity: undefined, lastError: event.message });
+      return workspace.setStatus('whatsapp', {
+        state: 'error',
+        identity: undefined,
+        lastError: new EngineText(event.message, event.said),
+      });
     case 'error':
       // The adapter is asked, not the status: a worker that has died must not show as connected.
       if (workspace.gateway.hasConnectedAdapter('whatsapp')) return;
-      return workspace.setStatus('whatsapp', { state: 'error', lastError: event.message });
+      return workspace.setStatus('whatsapp', { state: 'error', lastError: new EngineText(event.message, event.said) });
   }
 }

@@ -1,6 +1,8 @@
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { PLATFORM_IDS, type MessagingPlatformRuntimeInfo, type PlatformId } from '@velto/shared/protocol/messaging';
+import type { EngineText } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { MessagingGateway } from '../gateway.ts';
 import type { PairingConsumer } from '../inbound/pair-command.ts';
 import type { MessagingLogger } from '../logger.ts';
@@ -15,7 +17,7 @@ import type { MessagingRegistryOptions } from './options.ts';
 const C = RPC_CHANNELS.messaging;
 
 export type StatusChange = Pick<MessagingPlatformRuntimeInfo, 'state'> &
-  Partial<Pick<MessagingPlatformRuntimeInfo, 'configured' | 'identity' | 'lastError'>>;
+  Partial<Pick<MessagingPlatformRuntimeInfo, 'configured' | 'identity'>> & { lastError?: string | EngineText };
 
 /** All that the registry holds for one workspace. Making it connects nothing. */
 export class WorkspaceMessagingState {
@@ -78,7 +80,7 @@ export class WorkspaceMessagingState {
   setStatus(platform: PlatformId, change: StatusChange): void {
     const { identity } = this.#runtime[platform];
     const connected = change.state === 'connected';
-    const runtime = { platform, configured: true, connected, identity, ...change, updatedAt: Date.now() };
+    const runtime = { platform, configured: true, connected, identity, ...tell(change), updatedAt: Date.now() };
     this.#runtime[platform] = runtime;
     this.push(C.PLATFORM_STATUS, this.id, platform, { ...runtime });
   }

@@ -103,8 +103,9 @@ export type SubscriptionState = 'disconnected' | 'connecting' | 'connected' | 'r
 
 export interface TriggerView extends TriggerConfig {
   hasSecret: boolean;
-  /** These three only while a connection is kept for the trigger. */
+  /** These only while a connection is kept for the trigger. */
   state?: SubscriptionState;
   attempt?: number;
   lastError?: string;
+  said?: Said;
 }

@@ -57,6 +57,7 @@ export interface MessagingPlatformRuntimeInfo {
   /** The name of the bot or of the linked account. */
   identity?: string;
   lastError?: string;
+  said?: Said;
   updatedAt: number;
 }
 
@@ -143,8 +144,8 @@ export type WhatsAppUiEvent =
   | { type: 'pairing_code'; code: string }
   | { type: 'connected'; jid?: string; name?: string }
   | { type: 'disconnected'; loggedOut: boolean; reason?: string }
-  | { type: 'unavailable'; reason: string; message: string }
-  | { type: 'error'; message: string };
+  | { type: 'unavailable'; reason: string; message: string; said?: Said }
+  | { type: 'error'; message: string; said?: Said };
 
 /** What stands behind the `messaging` channels. */
 export interface IMessagingGatewayRegistry {

@@ -86,10 +86,10 @@ export function handleAuthCompleted(
   { session, streaming }: SessionState,
   event: AgentEventOf<'auth_completed'>,
 ): ProcessResult {
-  const { requestId, error: authError, email: authEmail, workspace: authWorkspace } = event;
+  const { requestId, error: authError, said, email: authEmail, workspace: authWorkspace } = event;
   const messages = mapMessages(session.messages, (message) =>
     message.role === 'auth-request' && message.authRequestId === requestId && message.authStatus === 'pending'
-      ? { authStatus: settledAuthStatus(event), authError, authEmail, authWorkspace }
+      ? { authStatus: settledAuthStatus(event), authError, said, authEmail, authWorkspace }
       : null,
   );
   return quiet({ session: { ...session, messages }, streaming });

@@ -145,7 +145,7 @@ export class DiscordAdapter extends SocketAdapter implements BotAdapter {
     };
     // The socket can outlive its token, and after this answer the library sends nothing more.
     client.rest.on(RESTEvents.Response, ({ data }, { status }) => {
-      if (status === 401 && data.auth !== false) this.report({ state: 'error', error: INVALID_TOKEN.words });
+      if (status === 401 && data.auth !== false) this.report({ state: 'error', error: INVALID_TOKEN });
     });
     client.on(Events.Error, logError).on(Events.ShardError, logError);
     client.on(Events.ClientReady, reportConnected);

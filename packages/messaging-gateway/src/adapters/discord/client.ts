@@ -8,20 +8,20 @@ import {
   type ClientOptions,
   type RESTOptions,
 } from 'discord.js';
-import { say } from '@velto/shared/i18n/say';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { discordApiUrl, INVALID_TOKEN } from './credentials.ts';
 import { startProxyRelay, type Route } from './proxy-relay.ts';
 
 const LONGEST_EDIT_WAIT_MS = 10_000;
 
-const CLOSE_REASONS: Record<number, string> = {
-  [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN.words,
-  [GatewayCloseCodes.DisallowedIntents]: say('engine.messaging.discordIntent').words,
+const CLOSE_REASONS: Record<number, EngineText> = {
+  [GatewayCloseCodes.AuthenticationFailed]: INVALID_TOKEN,
+  [GatewayCloseCodes.DisallowedIntents]: say('engine.messaging.discordIntent'),
 };
 
-export const describeClose = (code: number): string =>
-  CLOSE_REASONS[code] ?? say('engine.messaging.discordClosed', { code }).words;
+export const describeClose = (code: number): EngineText =>
+  CLOSE_REASONS[code] ?? say('engine.messaging.discordClosed', { code });
 
 type BuildStrategy = NonNullable<NonNullable<ClientOptions['ws']>['buildStrategy']>;
 

@@ -1,5 +1,6 @@
 import { WebAPIRateLimitedError, WebClient, type ConversationsHistoryResponse, type KnownBlock } from '@slack/web-api';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { say } from '@velto/shared/i18n/say';
 import { silentLogger } from '../../logger.ts';
 import { FILLER } from '../socket/button-layout.ts';
@@ -182,7 +183,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
       return await request(this.#web);
     } catch (error) {
       // The socket has a token of its own, and stays open.
-      if (isLastingRefusal(error)) this.report({ state: 'error', error: messageOf(error) });
+      if (isLastingRefusal(error)) this.report({ state: 'error', error: reasonOf(error) });
       if (!(error instanceof WebAPIRateLimitedError)) throw error;
       throw Object.assign(new Error('Slack: 429 Too Many Requests'), { retryAfterMs: error.retryAfter * 1000 });
     }
@@ -203,7 +204,7 @@ export class SlackAdapter extends SocketAdapter implements BotAdapter {
 
   async #handleEvent({ event = {} }: { event?: MessageEvent }): Promise<void> {
     if (event.type === 'app_uninstalled')
-      this.report({ state: 'error', error: say('engine.messaging.slackUninstalled').words });
+      this.report({ state: 'error', error: say('engine.messaging.slackUninstalled') });
     const message = this.#read(event);
     if (message) await this.receive(message);
   }

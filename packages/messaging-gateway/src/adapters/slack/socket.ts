@@ -1,8 +1,8 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { WebAPIPlatformError } from '@slack/web-api';
 import { ProxyAgent } from 'undici';
-import { messageOf } from '@velto/shared/utils/message-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import type { EngineText } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import type { AdapterStatus, ProxyFor } from '../contract.ts';
 import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';
@@ -82,7 +82,7 @@ export class SlackSocket {
     await this.#client?.disconnect();
   }
 
-  #reopenLater(error?: string): void {
+  #reopenLater(error?: EngineText): void {
     if (this.#isClosed) return;
     this.#options.onStatus({ state: 'connecting', error });
     this.#retry = setTimeout(() => this.open().catch((failure) => this.#afterFailure(failure)), this.#delay);
@@ -90,7 +90,7 @@ export class SlackSocket {
   }
 
   #afterFailure(failure: unknown): void {
-    if (isLastingRefusal(failure)) this.#options.onStatus({ state: 'error', error: messageOf(failure) });
-    else this.#reopenLater(messageOf(failure));
+    if (isLastingRefusal(failure)) this.#options.onStatus({ state: 'error', error: reasonOf(failure) });
+    else this.#reopenLater(reasonOf(failure));
   }
 }

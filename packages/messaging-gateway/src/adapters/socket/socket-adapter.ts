@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, engineError, reasonOf } from '@velto/shared/i18n/engine-error';
 import { silentLogger } from '../../logger.ts';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type {
@@ -80,7 +80,7 @@ export abstract class SocketAdapter {
       this.#absence?.resolve();
       this.#absence = undefined;
     }
-    if (status.state === 'error') this.#opening?.reject(new Error(status.error));
+    if (status.state === 'error') this.#opening?.reject(new EngineError(reasonOf(status.error)));
     this.#statusHandler?.(status);
   }
 

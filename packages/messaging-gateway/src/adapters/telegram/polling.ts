@@ -1,6 +1,6 @@
 import type { Bot, Transformer } from 'grammy/web';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import type { MessagingLogger } from '../../logger.ts';
 import type { AdapterStatus } from '../contract.ts';
 import { refusalCode } from './client.ts';
@@ -9,9 +9,9 @@ const UNAUTHORIZED = 401;
 const CONFLICT = 409;
 const LONGEST_DELAY_MS = 5 * 60_000;
 
-const REASONS: Partial<Record<number, string>> = {
-  [UNAUTHORIZED]: say('engine.messaging.tokenRevoked').words,
-  [CONFLICT]: say('engine.messaging.otherPoller').words,
+const REASONS: Partial<Record<number, EngineText>> = {
+  [UNAUTHORIZED]: say('engine.messaging.tokenRevoked'),
+  [CONFLICT]: say('engine.messaging.otherPoller'),
 };
 
 export const reconnectDelayMs = (attempt: number, isConflict: boolean): number =>
@@ -58,7 +58,7 @@ export class Polling {
       if (response.ok && !this.isConnected) this.#report({ state: 'connected' });
       return response;
     } catch (error) {
-      this.#report({ state: 'connecting', error: say('engine.messaging.unreachable').words });
+      this.#report({ state: 'connecting', error: say('engine.messaging.unreachable') });
       throw error;
     }
   };

@@ -15,9 +15,9 @@ export function registerTriggersHandlers(server: RpcServer, { sessionManager }: 
     const workspace = requireWorkspace(workspaceId);
     const statuses = sessionManager.getExternalSubscriptionStatuses(workspace.id);
     const toView = async (trigger: TriggerConfig) => {
-      const { state, attempt, lastError } = statuses.find(({ triggerId }) => triggerId === trigger.id) ?? {};
+      const { state, attempt, lastError, said } = statuses.find(({ triggerId }) => triggerId === trigger.id) ?? {};
       const hasSecret = (await readTriggerSecret(workspace.id, trigger.id)) !== undefined;
-      return { ...trigger, hasSecret, state, attempt, lastError };
+      return { ...trigger, hasSecret, state, attempt, lastError, said };
     };
     return Promise.all(readTriggers(workspace).map(toView));
   });

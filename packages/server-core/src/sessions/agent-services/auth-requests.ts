@@ -6,6 +6,7 @@ import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow } from '@velto/shared/sources/storage';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
+import { tellFailure } from '@velto/shared/i18n/tell';
 import { say } from '@velto/shared/i18n/say';
 import { EngineError } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -120,7 +121,7 @@ export async function requireUnchangedSource(
   const { card } = openCard(engine, id, requestId) ?? {};
   if (!card || isNamedOn(card, source)) return;
   const { slug: sourceSlug } = source.config;
-  await completeAuthRequest(engine, id, { requestId, sourceSlug, success: false, error: ADDRESS_CHANGED.words });
+  await completeAuthRequest(engine, id, { requestId, sourceSlug, ...tellFailure(ADDRESS_CHANGED) });
   throw new EngineError(ADDRESS_CHANGED);
 }
 
@@ -156,6 +157,6 @@ async function store({ workspace }: ManagedSession, card: Message, response: Cre
     return { success: true };
   } catch (error) {
     sessionLogger().error('Failed to save credentials:', error);
-    return { success: false, error: (error as Error).message || 'Failed to save credentials' };
+    return tellFailure(error);
   }
 }

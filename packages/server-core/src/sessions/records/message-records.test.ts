@@ -11,7 +11,7 @@ it.each([
   ['Cut off', {}, 'Cut off'],
 ])('says of %j what the user can act on', (content, fields, expected) => {
   const messages = [createMessage('assistant', 'Earlier'), createMessage('error', quote(content).words, fields)];
-  expect(lastFailure(messages)).toBe(expected);
+  expect(lastFailure(messages)?.words).toBe(expected);
   expect(lastFailure([...messages, createMessage('assistant', 'Later')])).toBeUndefined();
 });
 

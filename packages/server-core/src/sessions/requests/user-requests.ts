@@ -64,10 +64,18 @@ export class UserRequests {
   }
 
   closeSignIn(session: ManagedSession, card: Message, result: Omit<SourceAuthResult, 'sourceSlug'>): void {
-    const { requestId, success, cancelled, error, email, workspace } = result;
+    const { requestId, success, cancelled, error, said, email, workspace } = result;
     card.authStatus = success ? 'completed' : cancelled ? 'cancelled' : 'failed';
-    Object.assign(card, { authError: error, authEmail: email, authWorkspace: workspace });
-    this.#engine.events.emit(session, 'auth_completed', { requestId, success, cancelled, error, email, workspace });
+    Object.assign(card, { authError: error, said, authEmail: email, authWorkspace: workspace });
+    this.#engine.events.emit(session, 'auth_completed', {
+      requestId,
+      success,
+      cancelled,
+      error,
+      said,
+      email,
+      workspace,
+    });
     session.pendingAuthRequest = undefined;
     this.settleNeedsUser(session);
     this.#engine.history.persist(session);

@@ -1,13 +1,17 @@
 import type { SubscriptionState, TriggerConfig } from '@velto/shared/protocol/automations';
 import { describeFetchFailure } from '@velto/shared/utils/network/response-text';
 import { capDelay } from '@velto/shared/utils/timers';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import type { Said } from '@velto/core/said';
+import { EngineText } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
+import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 
 export interface SubscriptionStatus {
   triggerId: string;
   state: SubscriptionState;
   lastError?: string;
+  said?: Said;
   /** When the state last changed. */
   updatedAt: number;
   /** Failures since it last worked. */
@@ -37,7 +41,7 @@ export abstract class Subscriber {
   readonly #deps: SubscriberDeps;
   readonly #life = new AbortController();
   #state: SubscriptionState = 'disconnected';
-  #lastError?: string;
+  #lastError?: string | EngineText;
   #updatedAt = 0;
   #timer?: NodeJS.Timeout;
 
@@ -65,7 +69,7 @@ export abstract class Subscriber {
     return {
       triggerId: this.trigger.id,
       state: this.#state,
-      lastError: this.#lastError,
+      ...tell({ lastError: this.#lastError }),
       updatedAt: this.#updatedAt,
       attempt: this.attempt,
     };
@@ -78,7 +82,7 @@ export abstract class Subscriber {
       const secret = this.#deps.getSecret();
       await this.connect(url, secret ? { authorization: `Bearer ${secret}` } : {}, signal);
     } catch (error) {
-      this.setState('reconnect_required', describeFetchFailure(error));
+      this.setState('reconnect_required', new EngineText(describeFetchFailure(error), reasonOf(error).said));
     }
     if (signal.aborted) return;
     const delay = capDelay(this.nextDelay());
@@ -93,7 +97,7 @@ export abstract class Subscriber {
     this.#timer = setTimeout(() => void this.#run(url), delay).unref();
   }
 
-  protected setState(state: SubscriptionState, lastError?: string): void {
+  protected setState(state: SubscriptionState, lastError?: string | EngineText): void {
     if (this.#life.signal.aborted) return;
     this.#lastError = lastError;
     if (state === this.#state) return;

@@ -2,7 +2,7 @@ import { getNetworkProxySettings } from '@velto/shared/config/proxy';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { WebSocket } from 'ws';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
+import { type EngineText, say } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';
@@ -32,13 +32,13 @@ export class WsSubscriber extends LastingSubscriber {
   }
 
   /** Answers why the socket closed. */
-  #listen(socket: WebSocket): Promise<string> {
-    let problem: string | undefined;
+  #listen(socket: WebSocket): Promise<string | EngineText> {
+    let problem: string | EngineText | undefined;
     socket.on('open', () => {
       this.markConnected();
       keepAlive(socket, () => {
         sessionLogger().info('A subscription stopped answering; reconnecting', this.trigger.id);
-        problem = say('engine.trigger.silent').words;
+        problem = say('engine.trigger.silent');
         socket.terminate();
       });
     });
@@ -46,7 +46,7 @@ export class WsSubscriber extends LastingSubscriber {
     socket.on('error', (error) => (problem ??= error.message));
     return new Promise((resolve) => {
       socket.on('close', (code, reason) =>
-        resolve(problem || reason.toString() || say('engine.trigger.closed', { code }).words),
+        resolve(problem || reason.toString() || say('engine.trigger.closed', { code })),
       );
     });
   }

@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { PermissionMode } from '../../permissions/mode-types.ts';
 
 export interface PermissionResponseOptions {
@@ -36,6 +37,7 @@ export interface SourceAuthResult {
   success: boolean;
   cancelled?: boolean;
   error?: string;
+  said?: Said;
   email?: string;
   workspace?: string;
 }

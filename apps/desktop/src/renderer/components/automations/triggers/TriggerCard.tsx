@@ -56,7 +56,7 @@ function StatusLine({ trigger: { transport, state = 'disconnected' }, address, s
 export function TriggerCard(props: TriggerCardProps) {
   const { t } = useTranslation();
   const { trigger, address, server, secret } = props;
-  const { transport, enabled, hasSecret, lastError } = trigger;
+  const { transport, enabled, hasSecret, lastError, said } = trigger;
   const title = trigger.name || trigger.id;
   const Icon = TRANSPORT_ICON[transport];
   const problem = findDeliveryProblem(trigger, server);
@@ -97,7 +97,7 @@ export function TriggerCard(props: TriggerCardProps) {
       </div>
       {problem && <p className="text-info-ink text-sm">{t(problem)}</p>}
       {transport !== 'webhook' && lastError && (
-        <p className="text-destructive-ink text-sm wrap-anywhere">{translateEngineText(lastError)}</p>
+        <p className="text-destructive-ink text-sm wrap-anywhere">{translateEngineText(lastError, said)}</p>
       )}
       {secret && (
         <div className="bg-fill-1 grid grid-cols-[1fr_auto] items-center gap-2 rounded-md p-3 text-sm">

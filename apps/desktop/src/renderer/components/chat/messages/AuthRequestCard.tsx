@@ -57,7 +57,9 @@ function Outcome({ message, isInteractive }: { message: Message; isInteractive: 
         {authStatus === 'completed' && workspace && isInteractive && (
           <p className="text-muted">{escapeToLine(t('auth.workspace', { name: workspace }))}</p>
         )}
-        {authStatus === 'failed' && authError && <p className="text-muted">{translateEngineText(authError)}</p>}
+        {authStatus === 'failed' && authError && (
+          <p className="text-muted">{translateEngineText(authError, message.said)}</p>
+        )}
       </div>
     </div>
   );

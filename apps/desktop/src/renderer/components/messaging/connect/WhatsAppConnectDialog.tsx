@@ -30,7 +30,7 @@ function phaseAfter(phase: Phase, event: WhatsAppUiEvent): Phase {
       return event.loggedOut ? { kind: 'error', message: i18n.t('dialog.whatsapp.loggedOut') } : phase;
     case 'unavailable':
     case 'error':
-      return { kind: 'error', message: translateEngineText(event.message) };
+      return { kind: 'error', message: translateEngineText(event.message, event.said) };
     case 'pairing_code':
       return phase;
   }

@@ -32,13 +32,13 @@ interface PlatformCardProps {
 }
 
 function buildDescription(runtime: MessagingPlatformRuntimeInfo, t: TFunction): string {
-  const { platform, connected, identity, state, lastError } = runtime;
+  const { platform, connected, identity, state, lastError, said } = runtime;
   if (connected && identity && platform === 'whatsapp') return t('dialog.whatsapp.connectedAs', { name: identity });
   if (connected && identity && platform === 'telegram') {
     return t('settings.messaging.telegram.validBot', { username: identity });
   }
   if (connected) return t('settings.messaging.connected');
-  const reason = lastError && translateEngineText(lastError);
+  const reason = lastError && translateEngineText(lastError, said);
   if (state === 'connecting') return [t('dialog.whatsapp.starting'), reason].filter(Boolean).join(' ');
   return state === 'error' && reason ? reason : t('settings.messaging.notConnected');
 }
