@@ -71,13 +71,14 @@ test('the header tells what lists show', async () => {
 
 test('the session folder may move, whatever its name', async () => {
   const inside = join(folder, 'data', 'out.csv');
-  await writeSessionJsonl(file, session([said('tool', 't1', { toolResult: `saved ${inside}` })]));
+  const typed = said('user', 'u1', { content: 'What does {{SESSION_PATH}} stand for?' });
+  await writeSessionJsonl(file, session([said('tool', 't1', { toolResult: `saved ${inside}` }), typed]));
   expect(readFileSync(file, 'utf8')).toContain('saved {{SESSION_PATH}}/data/out.csv');
   const moved = join(folder, '..', 'moved "again"');
   renameSync(folder, moved);
-  expect(readSessionJsonl(join(moved, 'session.jsonl'))!.messages[0]!.toolResult).toBe(
-    `saved ${join(moved, 'data', 'out.csv')}`,
-  );
+  const [saved, asked] = readSessionJsonl(join(moved, 'session.jsonl'))!.messages;
+  expect(saved!.toolResult).toBe(`saved ${join(moved, 'data', 'out.csv')}`);
+  expect(asked).toEqual(typed);
 });
 
 test('what is broken is left out, the rest is read', async () => {

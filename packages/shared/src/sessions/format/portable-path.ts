@@ -4,10 +4,13 @@ import type { SessionFields } from '../types.ts';
 
 /** Stands in a session file for the session's own folder, so that the folder can be moved or copied as a whole. */
 export const SESSION_PATH_TOKEN = '{{SESSION_PATH}}';
+/** The same to a reader of JSON: whoever writes about the token means its letters. */
+const TYPED_TOKEN = String.raw`{\u007bSESSION_PATH}}`;
 
 export function makeSessionPathPortable(line: string, sessionDir: string): string {
   if (!sessionDir) return line;
-  const slashed = line.replaceAll(insideJson(normalizePath(sessionDir)), SESSION_PATH_TOKEN);
+  const typed = line.replaceAll(SESSION_PATH_TOKEN, TYPED_TOKEN);
+  const slashed = typed.replaceAll(insideJson(normalizePath(sessionDir)), SESSION_PATH_TOKEN);
   return sessionDir.includes('\\') ? slashed.replaceAll(insideJson(sessionDir), SESSION_PATH_TOKEN) : slashed;
 }
 
