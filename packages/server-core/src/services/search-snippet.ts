@@ -1,6 +1,9 @@
 const CONTENT = /"content"\s*:\s*"([^"\\]*(?:\\.[^"\\]*)*)"/;
 const TEXT_BLOCK = /"type"\s*:\s*"text"\s*,\s*"text"\s*:\s*"([^"\\]*(?:\\.[^"\\]*)*)"/;
 
+/** The text of a stored message, as it stands in its line. */
+export const contentOf = (rawLine: string): string | undefined => CONTENT.exec(rawLine)?.[1];
+
 /** Near enough for a snippet, and much cheaper than parsing a long stored message. */
 const unescape = (text: string) =>
   text
@@ -21,7 +24,7 @@ function cutAround(text: string, matchText: string, length: number): string | un
 
 /** A few words around the match, cut from the stored line of a message. */
 export function extractSnippetFast(rawLine: string, matchText: string, maxLength = 150): string {
-  const content = CONTENT.exec(rawLine)?.[1];
+  const content = contentOf(rawLine);
   if (content !== undefined) {
     const text = unescape(content);
     return cutAround(text, matchText, maxLength) ?? shorten(text, maxLength);

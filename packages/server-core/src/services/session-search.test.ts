@@ -51,10 +51,23 @@ it('finds the words of a plan', async () => {
   expect(await searchSessions('greenhouse', folder)).toMatchObject([{ sessionId: 'plan', matchCount: 1 }]);
 });
 
-it('finds the words beside a picture, but not its bytes', async () => {
-  writeSession('picture', ['{}', user('Look at this', { attachments: [{ thumbnailBase64: 'iVBORxqzAA==' }] })]);
-  expect(await searchSessions('look at', folder)).toMatchObject([{ sessionId: 'picture' }]);
+it('finds the words beside a picture and its name, but not its bytes', async () => {
+  const attachments = [{ type: 'image', name: 'Meadow.png', thumbnailBase64: 'iVBORxqzAA==' }];
+  const badges = [{ label: 'Draw', iconDataUrl: 'data:image/png;base64,iVBO' }];
+  writeSession('picture', ['{}', user('Look at this', { attachments, badges })]);
+  for (const words of ['look at', 'meadow']) {
+    expect(await searchSessions(words, folder)).toMatchObject([{ sessionId: 'picture' }]);
+  }
   expect(await searchSessions('xqz', folder)).toEqual([]);
+});
+
+it('finds what people read, and not how it is stored', async () => {
+  const fields = { timestamp: 1, turnId: 't' };
+  const steps = Array.from({ length: 12 }, () => user('What time is it?', { ...fields, isIntermediate: true }));
+  const others = Array.from({ length: 12 }, () => user('line\none', fields));
+  writeSession('fields', ['{}', ...steps, ...others, user('Half past ten at a given time', fields)]);
+  expect(await searchSessions('time', folder)).toMatchObject([{ sessionId: 'fields', matchCount: 1 }]);
+  for (const word of ['content', 'turn', 'user', 'none']) expect(await searchSessions(word, folder)).toEqual([]);
 });
 
 it('finds text where a repository ignores the folder', async () => {

@@ -5,7 +5,7 @@ import { resolveBackendHostTooling } from '@velto/shared/agent/backend/factory';
 import type { SessionSearchResult } from '@velto/shared/protocol/sessions';
 import { CONSOLE_LOGGER, createScopedLogger } from '../domain/scoped-logger.ts';
 import type { PlatformServices } from '../platform/types.ts';
-import { extractSnippetFast } from './search-snippet.ts';
+import { contentOf, extractSnippetFast } from './search-snippet.ts';
 
 export interface SessionSearchOptions {
   timeout?: number;
@@ -38,19 +38,22 @@ export function getRipgrepPath(): string | undefined {
 }
 
 /** Encoded bytes hold every short word by chance. A message that only speaks of the encoding is found. */
-const INLINE_DATA = /base64,\S|base64":|"base64"/i;
-/** Every message with a picture has one, and its own words are to be found. */
-const THUMBNAIL = /"thumbnailBase64":"[^"]*"/g;
+const INLINE_DATA = /base64,\S/i;
 /** A plan is an answer, too, and in Explore often the only one. */
 const TYPE_MARKER = '"type":"(user|assistant|plan)"';
-
-/** As it stands in the file, where quotes and backslashes are escaped. */
-const asStored = (query: string) => JSON.stringify(query).slice(1, -1);
+/** What people read of a message: its text, and the names of its files. Every line has the names of its fields. */
+const READ = String.raw`"(content|name)":"([^"\\]|\\.)*`;
+/** Lines of one session that count. */
+const MOST_LINES = 10;
+/** Those before an answer, which nobody looks for, are left out later. */
+const MOST_CANDIDATES = 10 * MOST_LINES;
 
 function buildArguments(query: string, folder: string, ignoreCase: boolean): string[] {
-  const literal = asStored(query).replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
+  // As it stands in the file, where quotes and backslashes are escaped.
+  const stored = JSON.stringify(query).slice(1, -1);
+  const literal = READ + stored.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`);
   const pattern = `${TYPE_MARKER}.*${literal}|${literal}.*${TYPE_MARKER}`;
-  const limits = ['--json', '--max-count', '10', '-g', '**/session.jsonl'];
+  const limits = ['--json', '--max-count', String(MOST_CANDIDATES), '-g', '**/session.jsonl'];
   // A home folder is often a repository that ignores everything, and some people set options for every search.
   return ['--no-config', '--no-ignore', ...limits, ...(ignoreCase ? ['-i'] : []), '-e', pattern, folder];
 }
@@ -77,22 +80,19 @@ class SearchResults {
   }
 
   add(output: string): void {
-    if (!output.includes('"type":"match"')) return;
+    if (!output.includes('"type":"match"') || output.includes(String.raw`\"isIntermediate\":true`)) return;
     const { data } = JSON.parse(output) as MatchRecord;
     const segments = (data.path.text ?? '').split(/[\\/]/);
     const sessionId = segments[segments.indexOf('session.jsonl') - 1];
-    const stored = data.lines.text ?? '';
-    const line = stored.replaceAll(THUMBNAIL, '');
+    const line = data.lines.text ?? '';
     const isHeader = data.line_number === 1;
-    if (!sessionId || isHeader || line.includes('"isIntermediate":true') || INLINE_DATA.test(line)) return;
-    const isChance = line !== stored && !line.toLowerCase().includes(asStored(this.#query).toLowerCase());
-    if (isChance) return;
-    this.#count(sessionId, line, data);
+    if (sessionId && !isHeader && !INLINE_DATA.test(contentOf(line) ?? '')) this.#count(sessionId, line, data);
   }
 
   #count(sessionId: string, line: string, { submatches, line_number: lineNumber }: MatchRecord['data']): void {
     const result = this.#found.get(sessionId) ?? { sessionId, matchCount: 0, matches: [] };
     this.#found.set(sessionId, result);
+    if (result.matchCount >= MOST_LINES) return;
     result.matchCount += submatches.length || 1;
     const { maxSessions, maxMatchesPerSession } = this.#limits;
     if (this.#found.size > maxSessions || result.matches.length >= maxMatchesPerSession) return;
