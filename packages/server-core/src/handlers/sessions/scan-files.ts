@@ -10,8 +10,16 @@ import { createPauses } from '@velto/shared/utils/pauses';
 /** The memory of an agent of another provider; who tidies it away makes the agent forget. */
 const CONVERSATION = /^[\dTZ-]+_[\da-f-]{36}\.jsonl$/;
 
+const ATTACHMENTS = 'attachments';
+
 const isShown = ({ name }: Dirent): boolean =>
   name !== 'session.jsonl' && !name.startsWith('.') && !CONVERSATION.test(name);
+
+/** The text that models read of an attachment lies beside it and bears its name. */
+function withoutTexts(entries: Dirent[]): Dirent[] {
+  const names = new Set(entries.map(({ name }) => name));
+  return entries.filter(({ name }) => !name.endsWith('.md') || !names.has(name.slice(0, -3)));
+}
 
 /** The engine's own records, two for every chat, would crowd out what the user looks for. */
 const isOwnRecords = (name: string): boolean => name === 'meta';
@@ -77,9 +85,10 @@ export async function listWorkspaceFiles(
   // The category is the first folder on the way down. The list grows while it is walked.
   const folders: (SessionFolder & { category?: string })[] = [...sessions];
   const pause = createPauses();
-  const entriesOf = ({ folder, sessionId }: SessionFolder): Dirent[] => {
+  const entriesOf = ({ folder, sessionId, category }: (typeof folders)[number]): Dirent[] => {
     try {
-      return readdirSync(folder, { withFileTypes: true }).filter(isShown);
+      const entries = readdirSync(folder, { withFileTypes: true }).filter(isShown);
+      return category === ATTACHMENTS ? withoutTexts(entries) : entries;
     } catch (error) {
       onUnreadable(sessionId, error);
       return [];
@@ -87,7 +96,7 @@ export async function listWorkspaceFiles(
   };
   for (const place of folders) {
     const { folder, sessionId, sessionTitle, category = 'other' } = place;
-    const origin = category === 'attachments' ? 'upload' : 'generated';
+    const origin = category === ATTACHMENTS ? 'upload' : 'generated';
     const prefix = folder + sep;
     const files: PackedFiles['files'] = [];
     await pause();

@@ -106,6 +106,8 @@ it('lists the files of a session as a tree, and those of the workspace by what t
   for (const name of [
     'attachments/a.pdf',
     'attachments/a_thumb.png',
+    'attachments/a.pdf.md',
+    'attachments/notes.md',
     'plans/p.md',
     'out.txt',
     '.secret',
@@ -123,6 +125,7 @@ it('lists the files of a session as a tree, and those of the workspace by what t
     .map(({ name, category, origin }) => [name, category, origin]);
   expect(own.toSorted()).toEqual([
     ['a.pdf', 'attachments', 'upload'],
+    ['notes.md', 'attachments', 'upload'],
     ['out.txt', 'other', 'generated'],
     ['p.md', 'plans', 'generated'],
   ]);
