@@ -89,12 +89,22 @@ export const stripDoctype = (source: string): string =>
 /** What `no-calls.js` keeps scripts from making must not stand in the text either. */
 const withoutInnerPages = (html: string) => html.replaceAll(/srcdoc/gi, 'data-doc');
 
-/** The whole document of a frame. The policy stands before all that a model wrote, which can only tighten it. */
+/** Stands before all that a model wrote, which can only tighten the policy. */
+const isolation = (style = '') =>
+  `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><base target="_blank">${style}${script(NO_CALLS)}`;
+
+/** The whole document of a frame. */
 export function framed({ kind, source }: AirBlockArtefact, data: readonly ArtefactDatum[] = []): string {
-  const head = `<meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${POLICY}"><base target="_blank"><style>${BASE_STYLE}</style>${script(NO_CALLS)}`;
+  const head = isolation(`<style>${BASE_STYLE}</style>`);
   const content = kind === COMPONENT_ARTEFACT ? componentDocument(source) : stripDoctype(source);
   return `<!doctype html><html><head>${head}</head><body>${data.length > 0 ? dataScript(data) : ''}${withoutInnerPages(content)}</body></html>`;
 }
+
+/**
+ * The page of a file as any browser shows it. Its tags "html" and "body" may come late: the parser gives their
+ * attributes to the document that has begun.
+ */
+export const framedFile = (html: string): string => `<!doctype html>${isolation()}${withoutInnerPages(html)}`;
 
 const ENCLOSURE = `<!doctype html><meta http-equiv="Content-Security-Policy" content="frame-src 'none'"><style>iframe{position:fixed;inset:0;width:100%;height:100%;border:0}</style>`;
 

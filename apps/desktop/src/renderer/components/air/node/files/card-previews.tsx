@@ -1,10 +1,9 @@
-import { PAGE_ARTEFACT } from '@velto/shared/air/spec';
 import { classifyFile, cn, DrawGuard, extensionOf } from '@velto/ui';
 import { PdfViewer } from '@velto/ui/preview/lazy-viewers';
 import { openWorkbook } from '@velto/ui/preview/tables/open-workbook';
 import { Suspense, type ReactNode } from 'react';
 import { readBytes, readStart, readText, toText } from '../../../../lib/read-file.ts';
-import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
+import { FileFrame } from '../artefact/ArtefactFrame.tsx';
 import { isPage } from './node-files.ts';
 
 const SHEET_ROWS = 14;
@@ -12,12 +11,8 @@ const SHEET_COLUMNS = 8;
 const TEXT_LINES = 22;
 const TEXT_CHARACTERS = 4000;
 
-const shrunkPage = (source: string, title: string) => (
-  <ArtefactFrame
-    artefact={{ kind: PAGE_ARTEFACT, source }}
-    title={title}
-    className="h-[880px] w-[250%] origin-top-left scale-40"
-  />
+const shrunkPage = (html: string, title: string) => (
+  <FileFrame html={html} title={title} className="h-[880px] w-[250%] origin-top-left scale-40" />
 );
 
 const readPage = async (path: string) => shrunkPage(await readText(path), path);

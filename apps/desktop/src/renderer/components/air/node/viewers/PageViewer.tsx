@@ -1,11 +1,9 @@
-import { PAGE_ARTEFACT } from '@velto/shared/air/spec';
 import { escapeToLine, fileNameOf, IconButton, PreviewOverlay, usePlatform } from '@velto/ui';
 import { Loaded } from '@velto/ui/previews';
 import { ExternalLink } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { ArtefactFrame } from '../artefact/ArtefactFrame.tsx';
+import { FileFrame } from '../artefact/ArtefactFrame.tsx';
 
-/** An HTML file as the page it is. A model wrote it, so it gets the frame of an artefact. */
 export default function PageViewer({ path, onClose }: { path: string; onClose: () => void }) {
   const { t } = useTranslation();
   const { onReadFile, onOpenFileExternal } = usePlatform();
@@ -21,7 +19,7 @@ export default function PageViewer({ path, onClose }: { path: string; onClose: (
   return (
     <PreviewOverlay isOpen onClose={onClose} title={name} actions={open} className="h-full max-w-none">
       <Loaded from={path} load={onReadFile}>
-        {(source) => <ArtefactFrame artefact={{ kind: PAGE_ARTEFACT, source }} title={name} />}
+        {(html) => <FileFrame html={html} title={name} />}
       </Loaded>
     </PreviewOverlay>
   );
