@@ -76,6 +76,24 @@ test('skills that are selected together are filed together', async () => {
   await button('Birds 2').waitFor();
 });
 
+test('a word that is typed into a wrapped text leaves its lines as they are', async () => {
+  const { page } = desktop;
+  const text = 'Every spring we count\nthe nests by boat and\nnever on foot.\n';
+  const path = join(root, 'skills', 'herons', 'SKILL.md');
+  writeFileSync(path, `---\nname: herons\ndescription: Counts herons\n---\n${text}`);
+  await open('Skills');
+  await row('herons').click();
+  await page.getByRole('button', { name: 'Edit', exact: true }).last().click();
+  await button('Edit manually').click();
+  const line = page.locator('.ProseMirror p');
+  await line.click({ position: { x: 2, y: 5 } });
+  await page.keyboard.press('Home');
+  await page.keyboard.type('Now ');
+  await button('Save').click();
+  await line.waitFor({ state: 'detached' });
+  expect(readFileSync(path, 'utf8')).toContain(`---\nNow ${text}`);
+});
+
 test('the list says why automations do not run as their file shows them, until that is mended', async () => {
   await open('Automations');
   const path = join(root, 'automations.json');

@@ -30,6 +30,17 @@ it.each(['\n', '\r\n'])('writes only the edited block anew, with %j line ends', 
 });
 
 it.each([
+  ['Every spring\nwe count\nthe nests', 'Every'],
+  ['- an item that\n  is wrapped\n  - and one\n    within it\n- last', 'an'],
+  ['1. an item that\n   is wrapped\n2. last', 'an'],
+  ['> a quote\n> of two lines', 'a'],
+])('leaves the lines of a wrapped text as they are: %j', (text, word) => {
+  const { type, write } = open(`${text}\n`);
+  type('My ', text.startsWith('E') ? 1 : text.startsWith('>') ? 2 : 3);
+  expect(write()).toBe(`${text.replace(word, `My ${word}`)}\n`);
+});
+
+it.each([
   '<name> & co',
   '**注意：**请看',
   '10~20度，30~40%',

@@ -1,4 +1,5 @@
 import type { JSONContent, MarkdownToken } from '@tiptap/core';
+import { Paragraph } from '@tiptap/extension-paragraph';
 import { Markdown, MarkdownManager } from '@tiptap/markdown';
 import type { Node } from '@tiptap/pm/model';
 import { StarterKit } from '@tiptap/starter-kit';
@@ -7,8 +8,18 @@ import { normaliseInlineMath } from '../markdown/math/inline-math.ts';
 import { isTooHardToParse } from '../markdown/parse-cost.ts';
 import { SOURCE_BLOCK, SourceBlock } from './source-block.ts';
 
+/**
+ * What is typed in a browser is read back from its page, where the library would make a hard break of each line end that
+ * somebody has wrapped the text with. In a page that is pasted they are blanks.
+ */
+const WrappedParagraph = Paragraph.extend({
+  whitespace: 'pre',
+  parseHTML: () => [{ tag: 'p', preserveWhitespace: false }],
+});
+
 export const EXTENSIONS = [
-  StarterKit.configure({ underline: false, link: { openOnClick: false, autolink: false } }),
+  StarterKit.configure({ paragraph: false, underline: false, link: { openOnClick: false, autolink: false } }),
+  WrappedParagraph,
   SourceBlock,
   Markdown,
 ];
@@ -60,11 +71,26 @@ function toLongFence(node: JSONContent): JSONContent {
   return { type: SOURCE_BLOCK, content: [{ type: 'text', text }] };
 }
 
+const INDENTS: Partial<Record<string, string>> = { bulletList: '  ', orderedList: '   ' };
+
+/** The lines of an item that somebody has wrapped stand below its first word. */
+function withIndents(list: JSONContent, indent: string): JSONContent {
+  const indentText = (node: JSONContent) =>
+    node.text ? { ...node, text: node.text.replaceAll(/\n */g, `\n${indent}`) } : node;
+  const indentItem = (item: JSONContent): JSONContent => {
+    const [first, ...others] = item.content ?? [];
+    return first ? { ...item, content: [{ ...first, content: first.content?.map(indentText) }, ...others] } : item;
+  };
+  return { ...list, content: list.content?.map(indentItem) };
+}
+
 /** For the library's writer, which escapes neither addresses nor code. */
 const toContent = (node: Node): JSONContent =>
   JSON.parse(
     JSON.stringify(node, (key, value) => {
       if (key === 'href' && typeof value === 'string') return toAddress(value);
+      const indent = INDENTS[value?.type];
+      if (indent) return withIndents(value, indent);
       return value?.type === 'codeBlock' ? toLongFence(value) : value;
     }),
   );
