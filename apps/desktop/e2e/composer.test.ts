@@ -81,11 +81,15 @@ test('a document goes with its text, and one that cannot be read says why it sta
   await giveFile('drop', 'lease.docx', '', lease);
   await giveFile('drop', 'torn.docx', '', lease.slice(0, 2000));
   await attachments().getByText('torn.docx').waitFor();
+  await giveFile('drop', 'setup.exe', '', btoa('MZ\0'));
+  await page.getByText("torn.docx can't be sent: the file is damaged").waitFor();
+  await page.getByText("The model can't read setup.exe.").waitFor();
   desktop.answer({ text: 'I have one of them.' });
   await composer(page).press('Enter');
   await said(page, 'I have one of them.').waitFor();
   await turnEnded(page);
   await page.getByText('torn.docx, because the file is damaged').waitFor();
+  await page.getByRole('button', { name: 'setup.exe Not read by the model' }).waitFor();
   const [, copy = ''] = /Markdown version: ([^\]]+)/.exec(sentToModel()) ?? [];
   expect(missingFrom('lease.docx', readFileSync(copy, 'utf8'))).toEqual([]);
 });

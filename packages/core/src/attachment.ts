@@ -16,6 +16,8 @@ export interface StoredAttachment {
   thumbnailBase64?: string;
   /** Markdown copy of an office document. */
   markdownPath?: string;
+  /** The model sees neither the file nor its text; its agent may open it with other programs. */
+  isOnlyFile?: boolean;
   wasResized?: boolean;
   /** Only for a resized image: what the model gets in place of the original bytes. */
   resizedBase64?: string;

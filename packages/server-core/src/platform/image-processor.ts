@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { PREVIEW_EDGE, unpackBitmap, type Unpacked } from './bitmap.ts';
+import { isHeic, unpackHeic } from './heic.ts';
 import type { ImageProcessOptions, ImageProcessor } from './types.ts';
 
 /** Loaded at the first picture: a server that never sees one saves the native library's memory and start time. */
@@ -29,15 +30,17 @@ async function inTurn<T>(work: () => Promise<T>): Promise<T> {
 
 const SHARPEST_EDGE = 4096;
 
-/** The library knows neither bitmaps nor icons. Many files of that name hold a PNG, and pass as they are. */
+/** The library knows neither bitmaps, icons nor iPhone photos. Many files of that name hold a PNG, and pass as they are. */
 async function readable(
   input: string | Uint8Array,
   { maxPixels, resize }: ImageProcessOptions,
 ): Promise<Unpacked<string | Uint8Array>> {
   // A model has to read the small print of a screenshot.
   const longestEdge = resize ? Math.max(PREVIEW_EDGE, 2 * resize.width, 2 * resize.height) : SHARPEST_EDGE;
-  if (typeof input !== 'string') return unpackBitmap(Buffer.from(input), maxPixels, longestEdge);
-  return /\.(bmp|ico)$/i.test(input) ? unpackBitmap(await readFile(input), maxPixels, longestEdge) : { data: input };
+  const isKnown = typeof input === 'string' && !/\.(bmp|ico|hei[cf])$/i.test(input);
+  if (isKnown) return { data: input };
+  const file = typeof input === 'string' ? await readFile(input) : Buffer.from(input);
+  return isHeic(file) ? unpackHeic(file, maxPixels) : unpackBitmap(file, maxPixels, longestEdge);
 }
 
 async function process(input: string | Uint8Array, options: ImageProcessOptions = {}): Promise<Buffer> {
@@ -66,7 +69,8 @@ export function createImageProcessor(): ImageProcessor {
         .metadata()
         .catch(() => null);
       const { width, height } = metadata?.autoOrient ?? {};
-      return width && height ? { width, height } : null;
+      const isOtherwise = (metadata?.orientation ?? 1) > 1 || metadata?.space === 'cmyk';
+      return width && height ? { width, height, ...(isOtherwise && { isOtherwise }) } : null;
     },
   };
 }

@@ -26,9 +26,14 @@ export interface ImageProcessOptions {
   maxPixels?: number;
 }
 
+export interface ImageMetadata extends ImageSize {
+  /** Only a note says how it is turned, or its colours are those of a printer: models would see another picture. */
+  isOtherwise?: boolean;
+}
+
 export interface ImageProcessor {
   /** Null when the bytes are no picture. */
-  getMetadata(bytes: Uint8Array): Promise<ImageSize | null>;
+  getMetadata(bytes: Uint8Array): Promise<ImageMetadata | null>;
   process(input: string | Uint8Array, options?: ImageProcessOptions): Promise<Buffer>;
 }
 

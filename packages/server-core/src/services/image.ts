@@ -1,5 +1,6 @@
 import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { IMAGE_LIMITS } from '@velto/shared/utils/disk/files';
+import { isHeic } from '../platform/heic.ts';
 import type { ImageProcessor, ImageProcessOptions, ImageSize } from '../platform/types.ts';
 
 export type ImageInspection =
@@ -76,10 +77,13 @@ export async function resizeImageForAPI(
   return null;
 }
 
-/** Models are shown four kinds of pictures, and would hear only the name of any other, such as AVIF. */
+/** Models are shown four kinds of pictures as people see them, and would hear only the name of any other, such as AVIF. */
 export async function toShownKind(bytes: Buffer): Promise<Buffer> {
-  if (kindOfPicture(bytes.toString('base64', 0, 12))) return bytes;
-  const shown = await resizeImageForAPI(bytes).catch(() => null);
+  const kind = kindOfPicture(bytes.toString('base64', 0, 12));
+  const metadata = kind && (await installed?.getMetadata(bytes).catch(() => null));
+  if (kind && !metadata?.isOtherwise) return bytes;
+  const isPhoto = kind === 'image/jpeg' || isHeic(bytes);
+  const shown = await resizeImageForAPI(bytes, { isPhoto }).catch(() => null);
   return shown?.buffer ?? bytes;
 }
 

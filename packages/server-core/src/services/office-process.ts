@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
 import { EngineError, engineError } from '@velto/shared/i18n/engine-error';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -13,8 +14,8 @@ process.on('disconnect', () => process.exit());
 
 async function convert(): Promise<Conversion> {
   try {
-    const { convertOfficeToMarkdown } = await import('./office-to-markdown.ts');
-    return { text: await convertOfficeToMarkdown(path) };
+    const { readDocument } = await import('./office-to-markdown.ts');
+    return { document: await readDocument(path, await readFile(path)) };
   } catch (error) {
     const isTold = error instanceof EngineError;
     const failure = isTold ? error : engineError('engine.document.unreadable', { reason: messageOf(error) });

@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { expect, onTestFinished, test } from 'vitest';
-import { convertPdf } from './pdf-to-text.ts';
+import { expect, test } from 'vitest';
+import { readPdf } from './pdf-to-text.ts';
 
 /** All pages show the same. */
 function makePdf(text: string, count: number): string {
@@ -26,9 +23,5 @@ test.each([
   ['the text of each page', makePdf('Herons', 2), /## Page 1\s+Herons\s+## Page 2\s+Herons$/],
   ['nothing where the pages are pictures', makePdf('', 2), /^$/],
 ])('gives %s', async (_, pdf, text) => {
-  const folder = mkdtempSync(join(tmpdir(), 'velto-pdf-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  const path = join(folder, 'birds.pdf');
-  writeFileSync(path, pdf);
-  expect(await convertPdf(path)).toMatch(text);
+  expect(await readPdf(Buffer.from(pdf))).toEqual({ text: expect.stringMatching(text), pages: 2 });
 });

@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
+import { engineError } from '@velto/shared/i18n/engine-error';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PDFPageProxy } from 'pdfjs-dist';
 
@@ -30,17 +30,25 @@ async function readNotes(page: PDFPageProxy): Promise<string> {
   return lines.length > 0 ? `\n\n${[...new Set(lines)].join('\n')}` : '';
 }
 
-export async function convertPdf(path: string): Promise<string> {
+export interface PdfText {
+  /** Empty where the pages are pictures. */
+  text: string;
+  pages: number;
+}
+
+export async function readPdf(bytes: Buffer): Promise<PdfText> {
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
-  const data = new Uint8Array(await readFile(path));
   // Without these tables much Chinese, Japanese and Korean text comes out empty.
   const maps = new URL('../../cmaps/', import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs'));
-  const pdf = await getDocument({ data, cMapUrl: fileURLToPath(maps), verbosity: 0 }).promise.catch(
-    (error: unknown) => {
-      // The library's own errors lose their words on the way out of a thread.
-      throw new Error(messageOf(error), { cause: String(error) });
-    },
-  );
+  const pdf = await getDocument({
+    data: new Uint8Array(bytes),
+    cMapUrl: fileURLToPath(maps),
+    verbosity: 0,
+  }).promise.catch((error: unknown) => {
+    if ((error as Error).name === 'PasswordException') throw engineError('engine.document.locked');
+    // The library's own errors lose their words on the way out of a thread.
+    throw new Error(messageOf(error), { cause: String(error) });
+  });
   let text = '';
   let hasWords = false;
   for (let number = 1; number <= pdf.numPages && text.length < MOST_CHARACTERS; number++) {
@@ -56,5 +64,5 @@ export async function convertPdf(path: string): Promise<string> {
     text += notes;
     hasWords ||= notes !== '';
   }
-  return hasWords ? text : '';
+  return { text: hasWords ? text.trim() : '', pages: pdf.numPages };
 }

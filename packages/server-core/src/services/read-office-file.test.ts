@@ -1,26 +1,32 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { deflateRawSync } from 'node:zlib';
+import { CFB } from '@e965/xlsx';
 import { DOCUMENTS, missingFrom, pathOfDocument } from '@velto/test-kit/documents/words';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { afterAll, expect, it, test } from 'vitest';
 import { Archive } from './documents/archive.ts';
-import { convertOfficeToMarkdown } from './office-to-markdown.ts';
+import { readDocument } from './office-to-markdown.ts';
 import { readOfficeFile } from './read-office-file.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'velto-documents-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 
+/** Also of a file that bears the name of another kind, or none. */
+const read = async (name: (typeof DOCUMENTS)[number], as: string = name) =>
+  (await readDocument(as, readFileSync(pathOfDocument(name))))?.text ?? '';
+
 it.each(DOCUMENTS)('gives every word and number of %s', async (name) => {
-  const text = await convertOfficeToMarkdown(pathOfDocument(name));
-  expect(missingFrom(name, text)).toEqual([]);
+  expect(missingFrom(name, await read(name))).toEqual([]);
+  const isPlainText = name.endsWith('.eml');
+  if (!isPlainText) expect(missingFrom(name, await read(name, 'scan'))).toEqual([]);
 });
 
 test('a merged cell shifts none after it, and no deleted word is told', async () => {
-  const minutes = await convertOfficeToMarkdown(pathOfDocument('minutes.docx'));
+  const minutes = await read('minutes.docx');
   expect(minutes).toContain('| Sum |  |  | 1500 |');
-  const lease = await convertOfficeToMarkdown(pathOfDocument('lease.docx'));
+  const lease = await read('lease.docx');
   expect(lease).not.toContain('1111');
   expect(lease.split('Deposit')).toHaveLength(2);
 });
@@ -54,6 +60,12 @@ function pack(parts: Record<string, string | Buffer>): Buffer {
   return Buffer.concat([...files, ...directory, end]);
 }
 
+function container(part: string): Buffer {
+  const file: unknown = CFB.utils.cfb_new();
+  CFB.utils.cfb_add(file, part, Buffer.alloc(600));
+  return Buffer.from(CFB.write(file, { type: 'buffer' }));
+}
+
 const openSheet = (row: string) =>
   pack({ 'content.xml': `<table>${row}<table-cell><p>a</p></table-cell></table-row></table>` });
 const word = (body: string | Buffer) => pack({ 'word/document.xml': body });
@@ -63,11 +75,9 @@ it.each([
   ['defines entities', 'a.docx', word('<!DOCTYPE a [<!ENTITY b "&c;&c;">]><a>&b;</a>'), 'entities of its own'],
   ['repeats a cell without end', 'a.ods', openSheet('<table-row number-rows-repeated="99999999">'), 'unpacks to more'],
   ['is cut off', 'a.pptx', word('<w:p/>').subarray(0, 40), 'damaged'],
-  ['has a password', 'a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'), 'password'],
+  ['has a password', 'a.docx', container('EncryptedPackage'), 'password'],
 ])('refuses a document that %s', async (_, name, bytes, reason) => {
-  const path = join(folder, name);
-  writeFileSync(path, bytes);
-  await expect(convertOfficeToMarkdown(path)).rejects.toThrow(reason);
+  await expect(readDocument(name, bytes)).rejects.toThrow(reason);
 });
 
 test('refuses an archive that unpacks to much more than it has', () => {
@@ -82,6 +92,6 @@ it.each([
 ])('gives up on a document that takes %s', async (_, limits, reason) => {
   const path = join(folder, 'large.docx');
   writeFileSync(path, word(`<w:p><w:t>${'a'.repeat(60_000_000)}</w:t></w:p>`));
-  const answer = await readOfficeFile(path, limits).then(({ length }) => length, messageOf);
+  const answer = await readOfficeFile(path, limits).then((document) => document?.text.length, messageOf);
   expect(answer).toContain(reason);
 });

@@ -2,6 +2,7 @@ import { fork } from 'node:child_process';
 import { getCompileCacheDir } from 'node:module';
 import { fileURLToPath } from 'node:url';
 import { engineError } from '@velto/shared/i18n/engine-error';
+import type { DocumentText } from './office-to-markdown.ts';
 
 const PROGRAM = fileURLToPath(new URL('./office-process.ts', import.meta.url));
 const LIMITS = { seconds: 60, megabytes: 1500 };
@@ -10,19 +11,22 @@ const MOST_AT_ONCE = 2;
 const waiting: (() => void)[] = [];
 let running = 0;
 
-export type Conversion = { text: string } | { refusal: string };
+export interface Conversion {
+  document?: DocumentText;
+  refusal?: string;
+}
 
 /**
- * A document's text, or a failure that tells its user why there is none. It is read in a process of its own: a large
+ * A document's text, nothing for what is none, or a failure that tells its user why there is none. It is read in a process of its own: a large
  * sheet takes many seconds, and a thread that uses up its memory takes the whole server with it.
  */
-export async function readOfficeFile(path: string, limits = LIMITS): Promise<string> {
+export async function readOfficeFile(path: string, limits = LIMITS): Promise<DocumentText | undefined> {
   if (running === MOST_AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
   else running++;
   try {
-    const answer = await convert(path, limits);
-    if ('text' in answer) return answer.text;
-    throw new Error(answer.refusal);
+    const { document, refusal } = await convert(path, limits);
+    if (refusal) throw new Error(refusal);
+    return document;
   } finally {
     const next = waiting.shift();
     if (next) next();

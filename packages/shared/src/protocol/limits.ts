@@ -70,6 +70,7 @@ const BULKY_CHANNELS: ReadonlySet<string> = new Set<string>([
   C.sessions.IMPORT,
   C.sessions.SEND_MESSAGE,
   C.file.READ_USER_ATTACHMENT,
+  C.file.CHECK_ATTACHMENT,
   C.file.WRITE,
   C.drafts.GET,
   C.drafts.GET_ALL,

@@ -12,8 +12,8 @@ const ROUTES: { [Group in keyof Groups]: 'here' | 'workspace' | readonly (keyof 
   sessions: ['GET_UNREAD_SUMMARY', 'UNREAD_SUMMARY_CHANGED', 'SAVE_ALL'],
   drafts: 'workspace',
   transfer: 'workspace',
-  // Drafts hold paths of this machine, also in a window on a remote workspace.
-  file: ['OPEN_DIALOG', 'READ_USER_ATTACHMENT'],
+  // Drafts hold paths of this machine, also in a window on a remote workspace. A check costs no slow line anything.
+  file: ['OPEN_DIALOG', 'READ_USER_ATTACHMENT', 'CHECK_ATTACHMENT'],
   fs: 'workspace',
   dialog: 'here',
   git: 'workspace',

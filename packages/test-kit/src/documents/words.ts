@@ -5,6 +5,8 @@ const LETTER = `Heron Society, file 7731 / Survey of the marsh / Every spring we
   Count / North bank / South bank / Report / Nests by bank / Bank / Nests / Remark / North / 100 / 200 / 310 / reeds cut / fence / broken
   42 / 43 / quiet / Boat hire: 64.50 a day / stands a box / A heron on one leg / عدد الأعشاش ٣١٠ في الضفة الشمالية / שלום, 310 קנים
   Zoë & Søren / Written at dawn. / Confidential until 2031`;
+/** The old formats keep neither what a picture shows nor, beside it, who commented. */
+const OLD_LETTER = LETTER.replace('Ida Brandt / ', '').replace('A heron on one leg / ', '');
 const BUDGET = `Boats / Code / Bought / Leaves / Price / Tax / Total / 4006381333931 / 2024-05-01 / 14:30 / 12500.50 / 19.5% / 14938.1
   9783161484100 / 2023-12-31 / 07:05 / 800 / 7.0% / 856 / Sum of / all boats / Without the kayak / 13300.5 / #DIV/0!
   Crew / Zoë / TRUE / Søren / 0.3`;
@@ -13,12 +15,14 @@ const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here
 
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
- * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales, formats), and from hand, as Microsoft's
- * programs write them (lease, club, pitch, corners, form).
+ * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales, formats, offer), and from hand, as
+ * Microsoft's programs write them (lease, club, pitch, corners, form).
  */
 const PIECES = {
   'letter.docx': LETTER,
   'letter.odt': LETTER,
+  'letter.doc': OLD_LETTER,
+  'letter.rtf': OLD_LETTER,
   'minutes.docx': `Minutes 2024-17 / Board meeting / Present / Ada Lovelace / Grace Hopper / 48 / The budget of 48,750 was approved. / Line one / line two
     Item / Who / Due / Cost / Roof / Ada / 12.05.2024 / 1200 / Grace / 13.05.2024 / 100 / 200 / Sum / 1500 / Nested / in / ner 5
     Signed at 14:30 / Next meeting: 3 June`,
@@ -42,8 +46,14 @@ const PIECES = {
   'talk.odp': TALK,
   'pitch.pptx': `Our / plan / We’re ready — 95 % / 01/05/2024 / Growth / Seed / Harvest / Members / People / 2023 / 2024 / 512 / 768
     Both years / 100 / 200 / 300 / Mention the grant of 40 000 / Is 768 final?`,
+  'pitch.ppt': `Our / plan / We’re ready — 95 % / Growth / Mention the grant of 40 000 / Ida Brandt / Is 768 final?`,
+  'offer.eml': `Angebot für Höhlentour 2024 / Zoë Okafor / søren@example.org / Grüße aus Köln / 1.250 € / Boot / 64,50
+    https://example.org/tour / Die Brücke ist gesperrt. / Preisübersicht.xlsx / first / 7 / last / Straße;310`,
   'form.pdf': `Application for a hide / Full name / Zoë Okafor / Nests / 310 / Paid: Yes / Marsh / South bank / Ring her before 14:30`,
 } as const;
+
+/** As an iPhone takes it, 64 by 48. */
+export const PHOTO = join(import.meta.dirname, 'photo.heic');
 
 type DocumentName = keyof typeof PIECES;
 export const DOCUMENTS = Object.keys(PIECES) as DocumentName[];

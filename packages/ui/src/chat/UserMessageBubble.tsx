@@ -93,7 +93,8 @@ function withBadges(content: string, badges: ContentBadge[], onFileClick?: (path
 }
 
 function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOpen?: (path: string) => void }) {
-  const { thumbnailBase64, storedPath } = attachment;
+  const { t } = useTranslation();
+  const { thumbnailBase64, storedPath, isOnlyFile } = attachment;
   // Somebody in a chat platform may have sent it, and named it as they liked.
   const name = escapeToLine(attachment.name);
   return (
@@ -108,7 +109,10 @@ function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOp
       ) : (
         <FileText className="text-ghost ml-3 size-5 shrink-0" strokeWidth={1.5} />
       )}
-      <span className="min-w-0 truncate">{name}</span>
+      <span className="min-w-0">
+        <span className="block truncate">{name}</span>
+        {isOnlyFile && <span className="text-faint block truncate text-xs">{t('chat.onlyFile')}</span>}
+      </span>
     </button>
   );
 }

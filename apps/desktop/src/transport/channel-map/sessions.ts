@@ -35,6 +35,7 @@ export const sessions = {
   getSessionNotes: invoke(C.sessions.GET_NOTES),
   setSessionNotes: invoke(C.sessions.SET_NOTES),
 
+  checkAttachment: invoke(C.file.CHECK_ATTACHMENT),
   storeAttachment: invoke(C.file.STORE_ATTACHMENT),
   readUserAttachment: invoke(C.file.READ_USER_ATTACHMENT),
   readStoredAttachment: invoke(C.file.READ_ATTACHMENT),

@@ -6,6 +6,7 @@ import type { StoredAttachment } from '@velto/core/index';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { pathOfDocument, PHOTO } from '@velto/test-kit/documents/words';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { toMarkdownTable } from '../../services/documents/blocks.ts';
@@ -79,6 +80,47 @@ it('keeps a photo that it cannot unpack as it is, for the agent to convert', asy
   const bytes = Buffer.from('an HEIC');
   const { storedPath } = await store('image', 'IMG_0001.HEIC', 'image/heic', bytes);
   expect(readFileSync(storedPath)).toEqual(bytes);
+});
+
+it.each([
+  ['a photo of an iPhone under another name', 'IMG_1.jpg', () => readFileSync(PHOTO)],
+  ['a photo that is turned by a note only', 'turned.jpg', turnedPhoto],
+])('shows models %s', async (_what, name, read) => {
+  const { resizedBase64, thumbnailBase64, storedPath } = await store('image', name, 'image/jpeg', await read());
+  const shown = await sharp(Buffer.from(resizedBase64!, 'base64')).metadata();
+  expect(shown).toMatchObject({ format: 'jpeg', width: 64, height: 48 });
+  expect(thumbnailBase64).toBeTruthy();
+  expect(readFileSync(storedPath)).toEqual(await read());
+});
+
+function turnedPhoto(): Promise<Buffer> {
+  return picture(48, 64, 'jpeg').then((bytes) => sharp(bytes).withMetadata({ orientation: 6 }).toBuffer());
+}
+
+const WAVE = Buffer.from('RIFF\0\0\0\0WAVEfmt ');
+
+it('tells by its content what a file is, and whether models read it', async () => {
+  expect(await store('unknown', 'photo', '', await picture(8, 8))).toMatchObject({ type: 'image' });
+  expect(await store('unknown', 'form', '', readFileSync(pathOfDocument('form.pdf')))).toMatchObject({ type: 'pdf' });
+  expect(await store('audio', 'memo.wav', 'audio/wav', WAVE)).toMatchObject({ type: 'audio', isOnlyFile: true });
+  const torn = readFileSync(pathOfDocument('form.pdf')).subarray(0, 300);
+  // A provider that refuses it once refuses every later message of the chat.
+  expect(await store('pdf', 'torn.pdf', 'application/pdf', torn)).toMatchObject({ type: 'office', isOnlyFile: true });
+});
+
+it.each([
+  ['sales.csv', Buffer.from('Stra\xDFe;310', 'latin1'), null],
+  ['letter.doc', readFileSync(pathOfDocument('letter.doc')), null],
+  ['memo.wav', WAVE, "The model can't read memo.wav. Its agent gets the file and may open it with other programs."],
+  [
+    'torn.docx',
+    readFileSync(pathOfDocument('lease.docx')).subarray(0, 900),
+    "torn.docx can't be sent: the file is damaged",
+  ],
+  ['none.txt', Buffer.alloc(0), "none.txt can't be sent: Cannot attach empty file"],
+])('says before %s is sent what becomes of it', async (name, bytes, note) => {
+  const file = { type: 'unknown', name, mimeType: '', path: '', size: bytes.length, base64: bytes.toString('base64') };
+  expect(await handlers.call(C.CHECK_ATTACHMENT, file)).toBe(note);
 });
 
 it.each([C.READ_USER_ATTACHMENT, C.READ_ATTACHMENT])('%s brings a long table or an archive whole', async (channel) => {

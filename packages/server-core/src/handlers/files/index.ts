@@ -13,7 +13,7 @@ import type { HandlerDeps } from '../deps.ts';
 import { validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
-import { storeAttachment } from './store-attachment.ts';
+import { checkAttachment, storeAttachment } from './store-attachment.ts';
 import { makeThumbnail, readUserAttachment, readWholeAttachment } from './user-attachment.ts';
 
 const C = RPC_CHANNELS.file;
@@ -156,6 +156,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
       return null;
     }
   });
+  server.handle(C.CHECK_ATTACHMENT, (_context, attachment) => checkAttachment(deps.platform, attachment));
   server.handle(C.STORE_ATTACHMENT, (context, sessionId, attachment) =>
     storeAttachment(deps, callerWorkspace(deps, context), sessionId, attachment),
   );

@@ -1,29 +1,27 @@
 import { randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { StoredAttachment } from '@velto/core/index';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { ensureAttachmentsDir, validateSessionId } from '@velto/shared/sessions/paths';
 import { engineError } from '@velto/shared/i18n/engine-error';
-import { isReadOut } from '@velto/shared/utils/content/file-types';
+import { say } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
 import { toShownKind } from '../../services/image.ts';
-import { readOfficeFile } from '../../services/read-office-file.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
 import { sanitizeFilename } from '../../domain/index.ts';
 import { fitImageForModel } from './fit-image.ts';
+import { HEIC, identify, readForModel } from './read-for-model.ts';
 import { makeThumbnail } from './user-attachment.ts';
 
 /** Base64 of some windows counts a few bytes more or less than the file has. */
 const SIZE_TOLERANCE = 100;
 
-/**
- * No pictures to a model, whose agent gets their place instead: it reads a drawing's text, and converts the photos of
- * an iPhone, which nothing here can unpack.
- */
-const FOR_TOOLS: ReadonlySet<string> = new Set(['image/svg+xml', 'image/heic', 'image/heif']);
+/** Its text is what an agent reads and changes. */
+const DRAWING = 'image/svg+xml';
 
 function attachmentsFolder(sessions: SessionOperations, workspaceId: string | undefined, sessionId: string): string {
   if (!workspaceId) throw new Error('Cannot determine workspace for attachment storage');
@@ -62,7 +60,6 @@ export async function storeAttachment(
     return path;
   };
   try {
-    if (attachment.size === 0) throw engineError('engine.document.none');
     const folder = attachmentsFolder(sessionManager, workspaceId, sessionId);
     return await store(platform, folder, attachment, write);
   } catch (error) {
@@ -73,59 +70,65 @@ export async function storeAttachment(
   }
 }
 
+/** What its user has to know of a file before it is sent: what would become of it is tried in a folder of its own. */
+export async function checkAttachment(platform: PlatformServices, attachment: FileAttachment): Promise<string | null> {
+  const { name } = attachment;
+  const folder = await mkdtemp(join(tmpdir(), 'velto-attachment-'));
+  const write = async (path: string, content: string | Uint8Array) => {
+    await writeFile(path, content);
+    return path;
+  };
+  try {
+    const { isOnlyFile } = await store(platform, folder, attachment, write);
+    return isOnlyFile ? say('engine.attachment.onlyFile', { name }).words : null;
+  } catch (error) {
+    const reason = messageOf((error as Error).cause ?? error);
+    return say('engine.attachment.refused', { name, reason }).words;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
 async function store(
   { imageProcessor, logger }: PlatformServices,
   folder: string,
   attachment: FileAttachment,
   write: (path: string, content: string | Uint8Array) => Promise<string>,
 ): Promise<StoredAttachment> {
-  const { type, name, mimeType, size } = attachment;
+  const { name, size } = attachment;
+  if (size === 0) throw engineError('engine.document.none');
   const id = randomUUID();
   const original = contentOf(attachment);
-  const isImage = type === 'image' && Boolean(attachment.base64) && !FOR_TOOLS.has(mimeType);
-  const content = isImage ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
+  const { type, mimeType } = identify(attachment, original);
+  const isImage = type === 'image' && Boolean(attachment.base64) && mimeType !== DRAWING;
+  const isToFit = isImage && mimeType !== HEIC;
+  const content = isToFit ? await fitImageForModel(original, mimeType, imageProcessor, logger) : original;
   const wasResized = content !== original;
   // The file itself stays of its kind: the agent may be asked to put it to use.
   const shown = isImage ? await toShownKind(content) : content;
   const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
 
-  const thumbnail = await makeThumbnail(imageProcessor, content).catch((error: unknown) => {
+  const thumbnail = await makeThumbnail(imageProcessor, shown).catch((error: unknown) => {
     logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
     // Drawings have one from the window, which can try them out where they hold up nobody.
     return attachment.thumbnailBase64 ? Buffer.from(attachment.thumbnailBase64, 'base64') : undefined;
   });
   const thumbnailPath = thumbnail && (await write(join(folder, `${id}_thumb.png`), thumbnail));
-  const isDocument = type === 'office' || (type !== 'pdf' && isReadOut(name));
-  const markdownPath = isDocument ? await writeMarkdown(storedPath, name, write, logger) : undefined;
+  const file = { type, name, storedPath, bytes: original };
+  const isUnseen = mimeType === HEIC && shown === content;
+  const reading = type === 'image' ? { type, isOnlyFile: isUnseen } : await readForModel(file, write, logger);
   return {
     id,
-    type: type as StoredAttachment['type'],
+    type: reading.type as StoredAttachment['type'],
     name,
     mimeType,
     size: wasResized ? content.length : size,
     ...(wasResized ? { originalSize: size } : {}),
     storedPath,
     ...(thumbnail && thumbnailPath ? { thumbnailPath, thumbnailBase64: thumbnail.toString('base64') } : {}),
-    ...(markdownPath ? { markdownPath } : {}),
+    ...(reading.markdownPath ? { markdownPath: reading.markdownPath } : {}),
+    ...(reading.isOnlyFile ? { isOnlyFile: true } : {}),
     wasResized,
     ...(shown !== original ? { resizedBase64: shown.toString('base64') } : {}),
   };
-}
-
-async function writeMarkdown(
-  storedPath: string,
-  name: string,
-  write: (path: string, content: string) => Promise<string>,
-  logger: PlatformServices['logger'],
-): Promise<string> {
-  try {
-    const text = await readOfficeFile(storedPath);
-    if (!text) throw engineError('engine.document.empty');
-    const path = await write(`${storedPath}.md`, text);
-    logger.info(`Converted Office file to markdown: ${path}`);
-    return path;
-  } catch (error) {
-    logger.error('Office to markdown conversion failed:', messageOf(error));
-    throw new Error(`Failed to convert "${name}" to readable format: ${messageOf(error)}`, { cause: error });
-  }
 }

@@ -1,10 +1,20 @@
-import { read, type CellObject } from '@e965/xlsx';
+import { read, type CellObject, type WorkBook } from '@e965/xlsx';
+import { engineError } from '@velto/shared/i18n/engine-error';
+import { messageOf } from '@velto/shared/utils/message-of';
 import { cellText } from './cell-text.ts';
 import { Grid } from './grid.ts';
 
+function open(bytes: Buffer): WorkBook {
+  try {
+    return read(bytes, { dense: true, cellNF: true, sheetStubs: true });
+  } catch (error) {
+    throw /password/i.test(messageOf(error)) ? engineError('engine.document.locked') : error;
+  }
+}
+
 /** Of the formats that only a library knows, and of tables of web pages that bear a sheet's name. */
 export function readSheets(bytes: Buffer): string {
-  const book = read(bytes, { dense: true, cellNF: true, sheetStubs: true });
+  const book = open(bytes);
   const is1904 = book.Workbook?.WBProps?.date1904 === true;
   const sections = book.SheetNames.map((name) => {
     const grid = new Grid();

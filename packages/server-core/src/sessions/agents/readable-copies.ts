@@ -1,15 +1,17 @@
 import { randomUUID, createHash } from 'node:crypto';
 import { isUtf8 } from 'node:buffer';
+import { createReadStream, existsSync } from 'node:fs';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
 import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
 import { getSessionPath } from '@velto/shared/sessions/paths';
-import { existsSync } from 'node:fs';
 import { i18n } from '@velto/shared/i18n/instance';
 import { encodingOf } from '@velto/shared/utils/content/decode-text';
-import { getExtension, getFileType, isReadOut } from '@velto/shared/utils/content/file-types';
+import { getExtension, getFileType } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile, stampOfFile } from '@velto/shared/utils/disk/files';
+import { mayBeDocument } from '../../services/document-kind.ts';
 import { resizeImageForAPI, toShownKind } from '../../services/image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -60,7 +62,9 @@ async function decode(filePath: string, readsItself: readonly string[]): Promise
 
 /** What a copy holds, and its ending; nothing where the agent can read the file itself. */
 async function readForAgent(filePath: string, readsItself: readonly string[]) {
-  if (isReadOut(filePath)) return { ending: '.md', content: (await readOfficeFile(filePath)) || NO_TEXT };
+  const start = await buffer(createReadStream(filePath, { end: 63 }));
+  const document = mayBeDocument(filePath, start) ? await readOfficeFile(filePath) : undefined;
+  if (document) return { ending: '.md', content: document.text || NO_TEXT };
   if (isPicture(filePath)) {
     const bytes = await readFile(filePath);
     if (kindOfPicture(bytes.toString('base64', 0, 12))) return undefined;

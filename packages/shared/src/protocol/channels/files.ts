@@ -7,6 +7,7 @@ export const FILE_CHANNELS = {
     READ_PREVIEW_DATA_URL: 'file:readPreviewDataUrl',
     READ_ATTACHMENT: 'file:readAttachment',
     READ_USER_ATTACHMENT: 'file:readUserAttachment',
+    CHECK_ATTACHMENT: 'file:checkAttachment',
     STORE_ATTACHMENT: 'file:storeAttachment',
     WRITE: 'file:write',
     GENERATE_THUMBNAIL: 'file:generateThumbnail',

@@ -71,6 +71,8 @@ export interface SessionsContract {
   'sessions:getNotes': (sessionId: string) => string;
   'sessions:setNotes': (sessionId: string, content: string) => void;
 
+  /** What its user has to know before it is sent, or null. */
+  'file:checkAttachment': (attachment: FileAttachment) => string | null;
   'file:storeAttachment': (sessionId: string, attachment: FileAttachment) => StoredAttachment;
   'file:readAttachment': (path: string) => FileAttachment | null;
   'file:readUserAttachment': (path: string) => FileAttachment | null;

@@ -52,12 +52,6 @@ export const OFFICE_EXTENSIONS: TypeTable = {
   '.ppt': 'application/vnd.ms-powerpoint',
 };
 
-/** The documents whose text is read out for models. */
-const READ_OUT = 'pdf docx docm dotx xlsx xlsm xltx xlsb xls pptx pptm ppsx potx odt ott ods ots odp otp doc ppt';
-const READ_OUT_EXTENSIONS = new Set(READ_OUT.split(' ').map((name) => `.${name}`));
-
-export const isReadOut = (path: string): boolean => READ_OUT_EXTENSIONS.has(getExtension(path));
-
 export const AUDIO_EXTENSIONS: TypeTable = {
   '.ogg': 'audio/ogg',
   '.opus': 'audio/ogg',

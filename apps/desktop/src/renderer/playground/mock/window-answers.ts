@@ -35,6 +35,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     openUrl: done,
     openFile: done,
     generateThumbnail: async (base64) => base64,
+    checkAttachment: async () => null,
     getSessions: async () => {
       if (scene === 'load-error') throw new Error('EACCES: permission denied, open sessions');
       return server.list();

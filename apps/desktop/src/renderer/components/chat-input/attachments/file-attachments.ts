@@ -40,6 +40,15 @@ export async function readFileAsAttachment(file: File, name = file.name): Promis
   };
 }
 
+/** The browser hands out a dropped folder like a file that can't be read. */
+export async function isFolder(path: string | null): Promise<boolean> {
+  try {
+    return path !== null && Boolean(await desktopApi().listServerDirectory(path));
+  } catch {
+    return false;
+  }
+}
+
 const SVG = 'image/svg+xml';
 const THUMBNAIL_EDGE = 200;
 

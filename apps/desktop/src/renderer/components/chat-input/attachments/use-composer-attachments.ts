@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState, type DragEvent } from 'react'
 import { useTranslation } from 'react-i18next';
 import { holdClose } from '../../../lib/before-close.ts';
 import { readWorkspaceFile } from '../../../lib/drafts/chosen-files.ts';
+import { desktopApi } from '../../../lib/desktop-api.ts';
 import { DRAFT_CHANGED, type DraftChange } from '../../../lib/drafts/show-draft.ts';
 import { bringsPath, readDraggedPaths } from '../../../lib/dragged-path.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
@@ -12,7 +13,13 @@ import { useLatest } from '../../../lib/use-latest.ts';
 import { ownName } from '../../../lib/workspace-files.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { AttachmentProps } from '../composer/composer-props.ts';
-import { fetchThumbnail, MAX_ATTACHMENT_SIZE, namePastedFiles, readFileAsAttachment } from './file-attachments.ts';
+import {
+  fetchThumbnail,
+  isFolder,
+  MAX_ATTACHMENT_SIZE,
+  namePastedFiles,
+  readFileAsAttachment,
+} from './file-attachments.ts';
 
 function useFileDrop(isAccepting: boolean, onFiles: (files: File[]) => void, onPaths: (paths: string[]) => void) {
   const [isDragOver, setDragOver] = useState(false);
@@ -41,6 +48,7 @@ function useFileDrop(isAccepting: boolean, onFiles: (files: File[]) => void, onP
 
 interface Reading {
   name: string;
+  path: string | null;
   read: () => Promise<FileAttachment | null>;
 }
 
@@ -127,9 +135,10 @@ export function useComposerAttachments(props: AttachmentProps) {
   const read = async (readings: Reading[]) => {
     setInFlight((known) => [...known, ...readings]);
     for (const reading of readings) {
+      const { name, path } = reading;
       const attachment = await reading.read().catch(() => null);
       if (attachment) await append(attachment);
-      else toast.error(t('chat.fileUnreadable', { name: reading.name }));
+      else toast.error(t((await isFolder(path)) ? 'chat.fileIsFolder' : 'chat.fileUnreadable', { name }));
       setInFlight((known) => known.filter((other) => other !== reading));
     }
   };
@@ -146,7 +155,8 @@ export function useComposerAttachments(props: AttachmentProps) {
     if (!isAccepting || files.length === 0) return false;
     const readings = files.flatMap((file, index) => {
       const name = names[index] ?? file.name;
-      if (file.size <= MAX_ATTACHMENT_SIZE) return [{ name, read: () => readFileAsAttachment(file, name) }];
+      if (file.size <= MAX_ATTACHMENT_SIZE)
+        return [{ name, path: desktopApi().getFilePath(file), read: () => readFileAsAttachment(file, name) }];
       toast.error(t('chat.fileTooLarge', { name }));
       return [];
     });
@@ -157,7 +167,7 @@ export function useComposerAttachments(props: AttachmentProps) {
     void attach(
       (isAccepting ? paths : []).map((path) => {
         const name = ownName({ name: getPathBasename(path), origin: 'upload' });
-        return { name, read: () => readWorkspaceFile(path).then((file) => file && { ...file, name }) };
+        return { name, path, read: () => readWorkspaceFile(path).then((file) => file && { ...file, name }) };
       }),
     );
   const takenNames = [...list.attachments, ...inFlight].map(({ name }) => name);

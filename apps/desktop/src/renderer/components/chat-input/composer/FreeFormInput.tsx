@@ -2,6 +2,7 @@ import { cn } from '@velto/ui';
 import { useCallback, useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useInterval } from '../../../lib/use-interval.ts';
+import { AttachmentNotes } from '../attachments/AttachmentNotes.tsx';
 import { AttachmentPreview } from '../attachments/AttachmentPreview.tsx';
 import { RichTextInput } from '../editor/RichTextInput.tsx';
 import { ImageSupportWarning } from '../models/ImageSupportWarningBanner.tsx';
@@ -77,6 +78,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
           composer.takeFocusBack();
         }}
       />
+      <AttachmentNotes attachments={files.attachments} />
       <FollowUpChips {...props} />
       <div
         className={cn(isCollapsedInCompact && '-mt-1 pb-1.5')}

@@ -1,0 +1,140 @@
+import { engineError } from '@velto/shared/i18n/engine-error';
+import { toMarkdownTable } from './blocks.ts';
+import type { Compound } from './compound.ts';
+
+/** Offsets in the first part, whose beginning tells where all else lies. */
+const AT = { version: 2, flags: 0x0a, textStart: 0x18, textEnd: 0x1c, marks: 0x102, pieces: 0x1a2 };
+const IS_LOCKED = 0x100;
+const IN_FIRST_TABLE = 0x200;
+const FIRST_VERSION_WITH_PIECES = 105;
+const PAGE = 512;
+
+/** A stretch of text, and where it lies in the file. */
+interface Piece {
+  text: string;
+  start: number;
+  /** Bytes of a letter. */
+  width: 1 | 2;
+}
+
+const toText = (bytes: Buffer, width: 1 | 2) =>
+  new TextDecoder(width === 2 ? 'utf-16le' : 'windows-1252', { ignoreBOM: true }).decode(bytes);
+
+const partOf = (table: Buffer, main: Buffer, at: number) => {
+  const start = main.readUInt32LE(at);
+  return table.subarray(start, start + main.readUInt32LE(at + 4));
+};
+
+/** The document as it was last saved is a list of pieces, for what was typed later stands at the end of the file. */
+function listPieces(main: Buffer, table: Buffer): Piece[] {
+  const bytes = partOf(table, main, AT.pieces);
+  let at = 0;
+  while (bytes[at] === 1) at += 3 + bytes.readUInt16LE(at + 1);
+  const list = bytes.subarray(at + 5, at + 5 + bytes.readUInt32LE(at + 1));
+  const count = Math.floor((list.length - 4) / 12);
+  return Array.from({ length: count }, (_, index) => {
+    const letters = list.readUInt32LE(index * 4 + 4) - list.readUInt32LE(index * 4);
+    const place = list.readUInt32LE(count * 4 + 4 + index * 8 + 2);
+    const width = place & 0x40000000 ? 1 : 2;
+    const start = width === 1 ? (place & 0x3fffffff) / 2 : place;
+    return { text: toText(main.subarray(start, start + letters * width), width), start, width };
+  });
+}
+
+const IN_TABLE = Buffer.from([0x16, 0x24, 1]);
+const ENDS_ROW = Buffer.from([0x17, 0x24, 1]);
+
+type Mark = 'cell' | 'row';
+
+/** Which paragraphs stand in a table, by the place in the file where they end. */
+function readMarks(main: Buffer, table: Buffer): Map<number, Mark> {
+  const marks = new Map<number, Mark>();
+  const list = partOf(table, main, AT.marks);
+  const count = Math.floor((list.length - 4) / 8);
+  for (let index = 0; index < count; index++) {
+    const start = (list.readUInt32LE(count * 4 + 4 + index * 4) & 0x3fffff) * PAGE;
+    const page = main.subarray(start, start + PAGE);
+    const paragraphs = page[PAGE - 1] ?? 0;
+    for (let number = 0; number < paragraphs; number++) {
+      const at = (page[paragraphs * 4 + 4 + number * 13] ?? 0) * 2;
+      const looks = at ? page.subarray(at, at + 2 + 2 * (page[at] || page[at + 1] || 0)) : undefined;
+      if (!looks?.includes(IN_TABLE)) continue;
+      marks.set(page.readUInt32LE(number * 4 + 4), looks.includes(ENDS_ROW) ? 'row' : 'cell');
+    }
+  }
+  return marks;
+}
+
+const FIELD = { begin: '\x13', result: '\x14', end: '\x15' };
+const SIGNS: Readonly<Record<string, string>> = { '\v': '\n', '\x1e': '-', '\x1f': '' };
+
+/** Its letters one by one, since a field or a cell can begin in one piece and end in another. */
+class Lines {
+  readonly #fields: { code: string; isResult: boolean }[] = [];
+  readonly #rows: string[][] = [];
+  #cells: string[] = [];
+  #cell = '';
+  #line = '';
+  #text = '';
+
+  add(letter: string): void {
+    const field = this.#fields.at(-1);
+    if (letter === FIELD.begin) this.#fields.push({ code: '', isResult: false });
+    else if (letter === FIELD.result && field) field.isResult = true;
+    else if (letter === FIELD.end) {
+      const address = /^\s*HYPERLINK\s+"([^"]+)"/.exec(this.#fields.pop()?.code ?? '')?.[1];
+      if (address) this.#line += ` (${address})`;
+    } else if (field && !field.isResult) field.code += letter;
+    else this.#line += SIGNS[letter] ?? (letter < ' ' && letter !== '\t' ? '' : letter);
+  }
+
+  endParagraph(mark: Mark | undefined, isCell: boolean): void {
+    const line = this.#line;
+    this.#line = '';
+    if (mark === 'row') {
+      this.#rows.push(this.#cells);
+      this.#cells = [];
+    } else if (mark === 'cell') {
+      this.#cell += `${line}\n`;
+      if (!isCell) return;
+      this.#cells.push(this.#cell.trim());
+      this.#cell = '';
+    } else {
+      this.#endTable();
+      this.#text += `${line}\n\n`;
+    }
+  }
+
+  #endTable(): void {
+    if (this.#cells.length > 0) this.#rows.push(this.#cells.splice(0));
+    if (this.#rows.length > 0) this.#text += `${toMarkdownTable(this.#rows.splice(0))}\n\n`;
+  }
+
+  toString(): string {
+    this.endParagraph(undefined, false);
+    return this.#text;
+  }
+}
+
+/** A document of Word 97 to 2003, and the plain text of older ones. */
+export function readOldWord(file: Compound): string {
+  const main = file.read('WordDocument');
+  if (main.length < PAGE) throw engineError('engine.document.damaged');
+  const flags = main.readUInt16LE(AT.flags);
+  if (flags & IS_LOCKED) throw engineError('engine.document.locked');
+  const isOldest = main.readUInt16LE(AT.version) < FIRST_VERSION_WITH_PIECES;
+  const table = file.read(flags & IN_FIRST_TABLE ? '1Table' : '0Table');
+  const start = main.readUInt32LE(AT.textStart);
+  const whole = main.subarray(start, main.readUInt32LE(AT.textEnd));
+  const pieces: Piece[] = isOldest ? [{ text: toText(whole, 1), start, width: 1 }] : listPieces(main, table);
+  const marks = isOldest ? new Map<number, Mark>() : readMarks(main, table);
+  const lines = new Lines();
+  for (const { text, start: from, width } of pieces) {
+    for (let index = 0; index < text.length; index++) {
+      const letter = text[index]!;
+      if (letter !== '\r' && letter !== '\x07' && letter !== '\f') lines.add(letter);
+      else lines.endParagraph(marks.get(from + (index + 1) * width), letter === '\x07');
+    }
+  }
+  return String(lines);
+}
