@@ -180,7 +180,8 @@ function identifyFolder(path: string): string {
 /** The entry as readers see it: what the folder itself says goes before what was stored when it was added. */
 function describe(entry: Workspace): Workspace {
   const { id, rootPath, iconUrl } = entry;
-  const name = loadWorkspaceConfig(rootPath)?.name || extractWorkspaceSlugFromPath(rootPath, 'Untitled');
+  const named = isValidWorkspace(rootPath) ? loadWorkspaceConfig(rootPath)?.name : entry.name;
+  const name = named || extractWorkspaceSlugFromPath(rootPath, 'Untitled');
   const slug = extractWorkspaceSlugFromPath(rootPath, id);
   const localIcon = /^https?:\/\//.test(iconUrl ?? '') ? undefined : findLocalIconUrl(rootPath);
   return { ...withRemoteToken(entry), name, slug, ...(localIcon && { iconUrl: localIcon }) };

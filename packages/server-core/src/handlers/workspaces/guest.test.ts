@@ -312,6 +312,7 @@ it.each<[string, (root: string) => void, (root: string) => void]>([
   app = await start();
   await look(id);
   expect(files()).toEqual([]);
+  expect(app.engine.manager.getWorkspaces()).toContainEqual(expect.objectContaining({ id, name: 'Mine' }));
   expect(app.engine.manager.getSessions(id)).toContainEqual(expect.objectContaining({ id: chat!.id }));
   comeBack(root);
   expect(files()).toEqual(before);

@@ -59,19 +59,24 @@ function featureFlags(profile: PageProfile): string[] {
 }
 
 export function browserFlags(options: BrowserFlagOptions): string[] {
+  const frownedOn = [
+    ...(options.asRoot ? ['--no-sandbox'] : []),
+    ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
+    ...portFlags(options),
+  ];
   return [
     ...ALWAYS,
     ...featureFlags(options.profile),
     // These two encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile !== 'app' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),
     `--user-data-dir=${options.profileDir}`,
-    ...(options.asRoot ? ['--no-sandbox', '--test-type'] : []),
+    ...frownedOn,
+    // Otherwise a bar over each window warns of them.
+    ...(frownedOn.length > 0 ? ['--test-type'] : []),
     ...(options.visible ? [] : ['--headless=new']),
     ...placeFlags(options.firstWindow),
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
-    ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
     ...proxyFlags(options.proxy),
-    ...portFlags(options),
     startFlag(options),
   ];
 }
