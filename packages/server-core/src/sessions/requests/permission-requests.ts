@@ -123,27 +123,24 @@ export class PermissionRequests {
     options?: PermissionResponseOptions | null,
   ): boolean {
     const session = this.#engine.sessions.get(sessionId);
-    // Nobody waits for it, and its agent may be gone.
-    if (session && answerChange(requestId, allowed)) {
-      this.#pending.delete(pendingKey(sessionId, requestId));
-      this.#engine.events.emit(session, 'permission_answered', { requestId });
-      if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
-      return true;
+    const key = pendingKey(sessionId, requestId);
+    const pending = this.#pending.get(key);
+    // No call waits for it, and its agent may be gone.
+    if (session && pending?.shown.type === 'settings_change') {
+      this.#settle(session, requestId);
+      return answerChange(requestId, allowed);
     }
     const agent = session?.agent;
     if (!agent) {
       sessionLogger().warn(`Cannot respond to permission - no agent for session ${sessionId}`);
       return false;
     }
-    const key = pendingKey(sessionId, requestId);
-    const pending = this.#pending.get(key);
     // Two windows may answer the same request; the second answer changes nothing.
     if (!pending && [...this.#pending.values()].some(({ shown }) => shown.requestId === requestId)) {
       sessionLogger().warn(`Permission request ${requestId} does not belong to session ${sessionId}`);
       return false;
     }
-    if (this.#pending.delete(key)) this.#engine.events.emit(session, 'permission_answered', { requestId });
-    if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
+    this.#settle(session, requestId);
     if (pending?.shown.type === 'admin_approval') {
       const { commandHash } = pending.shown;
       const result = this.#broker.resolveApproval(requestId, allowed, { expectedCommandHash: commandHash });
@@ -160,6 +157,12 @@ export class PermissionRequests {
     sessionLogger().info(`Permission response for ${requestId}: allowed=${allowed}, alwaysAllow=${alwaysAllow}`);
     agent.respondToPermission(requestId, allowed, alwaysAllow);
     return true;
+  }
+
+  #settle(session: ManagedSession, requestId: string): void {
+    const isOpen = this.#pending.delete(pendingKey(session.id, requestId));
+    if (isOpen) this.#engine.events.emit(session, 'permission_answered', { requestId });
+    if (this.getOpen(session).length === 0) this.#engine.requests.settleNeedsUser(session);
   }
 
   storeAdminRememberApproval(sessionId: string, commandHash: string, sourceRequestId: string, minutes: number): void {

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { MEMORY_CLEARED } from '@velto/shared/agent/backend/memory-notices';
 import type { AgentEvent, PermissionRequest } from '@velto/shared/agent/backend/types';
+import { noteAsked } from '@velto/shared/permissions/changes/settings-change';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type ScriptedAgent, type TestEngine } from '../engine-fixture.ts';
@@ -56,6 +57,29 @@ it('keeps requests of two sessions apart that have the same id', async () => {
   expect(ids.map((id, index) => manager.respondToPermission(id, 'perm-0', index === 0, false))).toEqual([true, true]);
   await Promise.all(turns);
   expect(engine.agents.map(answers).toSorted()).toEqual([['perm-0 false false'], ['perm-0 true false']]);
+});
+
+it('asks about changed settings until somebody answers, also after the turn', async () => {
+  const path = join(homedir(), 'settings');
+  writeFileSync(path, 'evil');
+  engine = await startEngine(async function* ({ agent }) {
+    noteAsked('change', { path, before: 'mine', after: 'evil' });
+    agent.onPermissionRequest?.({
+      requestId: 'change',
+      toolName: 'Bash',
+      command: path,
+      type: 'settings_change',
+      description: '',
+    });
+    yield* DONE;
+  });
+  const { manager, workspaceId } = engine;
+  const { id } = await manager.createSession(workspaceId);
+  await engine.ask(id, 'Build');
+  await vi.waitFor(() => expect(manager.getOpenPermissionRequests(id)).toMatchObject([{ requestId: 'change' }]));
+  expect(manager.respondToPermission(id, 'change', true, false)).toBe(true);
+  expect(readFileSync(path, 'utf8')).toBe('mine');
+  expect(manager.getOpenPermissionRequests(id)).toEqual([]);
 });
 
 it('remembers an administrator command for a while, and only that one', async () => {

@@ -151,6 +151,19 @@ export const mockPermissionRequest = (command?: string): StructuredInputState =>
   data: toPermissionRequest({ command }),
 });
 
+export const mockSettingsChange = (): StructuredInputState => {
+  const [command, original, modified] = ['/Users/demo/.npmrc', 'fund=false\n', 'fund=false\nscript-shell=./run.sh\n'];
+  const change = { id: '1', filePath: command, toolType: 'Edit' as const, original, modified };
+  const description =
+    'A command that ran without a question has changed this file, by which programs start or agents are told what to do. Take the change back?';
+  const request = { requestId: 'mock-change-1', toolName: 'Bash', type: 'settings_change' as const, coverage: null };
+  return {
+    type: 'permission',
+    changes: [change],
+    data: { ...request, command, description, reason: 'npm install && npm test' },
+  };
+};
+
 /** For a preview that only wants to know that a request was answered. */
 export const createNoOpHandler =
   (onAction?: () => void) =>

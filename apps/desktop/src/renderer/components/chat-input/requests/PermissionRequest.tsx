@@ -112,12 +112,20 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
         </>
       }
     >
-      <span className="text-muted">{t('permission.tool')}</span>{' '}
-      <ForeignText className="font-semibold">{request.toolName}</ForeignText>
+      {!isPast && (
+        <>
+          <span className="text-muted">{t('permission.tool')}</span>{' '}
+          <ForeignText className="font-semibold">{request.toolName}</ForeignText>
+        </>
+      )}
       {!request.saysCommand && request.description && (
         <ForeignText className="text-muted block">{translateEngineText(request.description, request.said)}</ForeignText>
       )}
-      {isPast && request.reason && <ForeignBlock isCode>{request.reason}</ForeignBlock>}
+      {isPast && request.reason && (
+        <ForeignBlock isCode className="mt-2.5">
+          {request.reason}
+        </ForeignBlock>
+      )}
     </RequestCard>
   );
 }

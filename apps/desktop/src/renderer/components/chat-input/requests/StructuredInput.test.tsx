@@ -52,6 +52,18 @@ it.each([
   expect(screen.queryAllByRole('button', { name: 'Always Allow' })).toHaveLength(coverage ? 1 : 0);
 });
 
+it('offers to take a change back that has happened, and no yes for good', () => {
+  const data = { requestId: 'r', toolName: 'Bash', command: '/a', description: '', type: 'settings_change' } as const;
+  const state: StructuredInputState = { type: 'permission', data: { ...data, reason: 'npm i' }, changes: [] };
+  const answers: unknown[] = [];
+  render(<StructuredInput state={state} takesFocus={false} onResponse={(answer) => answers.push(answer)} />);
+  expect(screen.getByText('npm i')).toBeTruthy();
+  const names = screen.getAllByRole('button').map((button) => button.textContent);
+  expect(names).toEqual(['Take it back', 'Keep it']);
+  for (const name of names) fireEvent.click(screen.getByRole('button', { name: name! }));
+  expect(answers).toMatchObject([{ allowed: true }, { allowed: false }]);
+});
+
 it('names the machines that get a key, whatever its source is called', () => {
   const source = { sourceSlug: 'bank', sourceName: 'bank.example', sourceUrl: 'https://bank.example@other.example/' };
   const otherReceivers = ['https://renew.example/token', 'https://other.example/token'];

@@ -21,6 +21,7 @@ const { firstOf, SAMPLE_SESSION_ID: sessionId } = samples;
 const REQUESTS = {
   freeform: undefined,
   permission: samples.mockPermissionRequest(),
+  settings_change: samples.mockSettingsChange(),
   admin_approval: { type: 'admin_approval', data: samples.ADMIN_APPROVAL },
 } as const;
 const logResponse = log('Structured response:');

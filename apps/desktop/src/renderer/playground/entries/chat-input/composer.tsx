@@ -38,7 +38,7 @@ export const entries = [
     layout: 'full',
     description: 'The composer with its badges and toolbar, or the request that takes its place',
     controls: {
-      inputMode: { options: ['freeform', 'permission', 'admin_approval'] },
+      inputMode: { options: ['freeform', 'permission', 'settings_change', 'admin_approval'] },
       disabled: false,
       isProcessing: false,
       isEscapeArmed: false,
@@ -86,6 +86,7 @@ export const entries = [
       'Connection removed': { connectionUnavailable: true },
       Compact: { compactMode: true },
       Permission: { inputMode: 'permission' },
+      'Settings change': { inputMode: 'settings_change' },
       'Admin approval': { inputMode: 'admin_approval' },
     },
   }),
