@@ -167,13 +167,21 @@ test('a page that the agent made takes keys only once it is clicked into', async
   expect(await field.inputValue()).toBe('Its own');
 });
 
-test('a link to a page shows it in the window, where it can send nothing away', async () => {
+test('a link to a page shows it in the window as any browser does, where it can send nothing away', async () => {
   const dialog = desktop.page.getByRole('dialog');
-  writeFileSync(inHome('report.html'), '<h1>All is well</h1>');
+  const html =
+    '<!doctype html><html class="dark"><head></head><body style="padding: 24px"><h1>All is well</h1></body></html>';
+  writeFileSync(inHome('report.html'), html);
   desktop.answer({ text: `See [the report](${inHome('report.html')}).` });
   await ask('Write a report');
   await lastExchange().getByRole('link', { name: 'the report' }).click();
-  await dialog.frameLocator('iframe').frameLocator('iframe').getByText('All is well').waitFor();
+  const report = dialog.frameLocator('iframe').frameLocator('iframe');
+  await report.getByText('All is well').waitFor();
+  const look = await report.locator('body').evaluate((body) => {
+    const { padding, margin } = getComputedStyle(body);
+    return [document.documentElement.className, padding, margin];
+  });
+  expect(look).toEqual(['dark', '24px', '8px']);
   await button(dialog, 'Close').click();
 });
 

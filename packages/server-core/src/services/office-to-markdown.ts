@@ -69,12 +69,16 @@ async function readCompound(bytes: Buffer): Promise<string | undefined> {
   return isSheet ? (await import('./documents/sheets.ts')).readSheets(bytes) : undefined;
 }
 
-type Reader = (bytes: Buffer, extension: string) => Text | Promise<string | DocumentText | undefined> | undefined;
+type Reader = (
+  bytes: Buffer,
+  extension: string,
+  drawingsTo?: string,
+) => Text | Promise<string | DocumentText | undefined> | undefined;
 
 const READERS: Readonly<Record<DocumentKind, Reader>> = {
   archive: readArchive,
   compound: readCompound,
-  pdf: readPdf,
+  pdf: (bytes, _extension, drawingsTo) => readPdf(bytes, drawingsTo),
   richText: async (bytes) => (await import('./documents/rich-text.ts')).readRichText(bytes),
 };
 
@@ -98,10 +102,14 @@ const TEXT_READERS: Readonly<Record<string, Reader>> = {
 };
 
 /** Its text for the model; nothing for what is no document. */
-export async function readDocument(name: string, bytes: Buffer): Promise<DocumentText | undefined> {
+export async function readDocument(
+  name: string,
+  bytes: Buffer,
+  drawingsTo?: string,
+): Promise<DocumentText | undefined> {
   const extension = extname(name).slice(1).toLowerCase();
   const kind = documentKindOf(bytes);
-  const found = await (kind ? READERS[kind] : TEXT_READERS[extension])?.(bytes, extension);
+  const found = await (kind ? READERS[kind] : TEXT_READERS[extension])?.(bytes, extension, drawingsTo);
   if (found === undefined) return undefined;
   const { text, pages } = typeof found === 'string' ? { text: found } : found;
   return { text: text.replace(/\n{3,}/g, '\n\n').trim(), pages };

@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { readPdf } from './pdf-to-text.ts';
 
 /** All pages show the same. */
@@ -21,7 +24,15 @@ function makePdf(text: string, count: number): string {
 
 test.each([
   ['the text of each page', makePdf('Herons', 2), /## Page 1\s+Herons\s+## Page 2\s+Herons$/],
-  ['nothing where the pages are pictures', makePdf('', 2), /^$/],
+  ['nothing of pages that are pictures', makePdf('', 2), /^$/],
 ])('gives %s', async (_, pdf, text) => {
   expect(await readPdf(Buffer.from(pdf))).toEqual({ text: expect.stringMatching(text), pages: 2 });
+});
+
+test('draws the pages that hold no words, for models that see them', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'velto-pdf-'));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const { text } = await readPdf(Buffer.from(makePdf('', 2)), join(folder, 'scan'));
+  const [, second = ''] = Array.from(text.matchAll(/## Page \d\s+\[Picture of this page: (.+)\]/g), ([, path]) => path);
+  expect(readFileSync(second).toString('hex', 0, 2)).toBe('ffd8');
 });

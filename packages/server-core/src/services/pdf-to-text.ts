@@ -1,5 +1,7 @@
+import { writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { engineError } from '@velto/shared/i18n/engine-error';
+import { IMAGE_LIMITS } from '@velto/shared/utils/content/image-limits';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PDFPageProxy } from 'pdfjs-dist';
 
@@ -36,7 +38,33 @@ export interface PdfText {
   pages: number;
 }
 
-export async function readPdf(bytes: Buffer): Promise<PdfText> {
+type Target = Parameters<PDFPageProxy['render']>[0];
+
+interface Drawing {
+  canvas: NonNullable<Target['canvas']> & { encode(kind: 'jpeg', quality: number): Promise<Buffer> };
+  context: NonNullable<Target['canvasContext']>;
+}
+
+/** What the library brings along where there is no browser. */
+interface CanvasFactory {
+  create(width: number, height: number): Drawing;
+}
+
+/** As large as models make use of it. */
+async function drawPage(page: PDFPageProxy, factory: CanvasFactory): Promise<Buffer> {
+  const { width, height } = page.getViewport({ scale: 1 });
+  const viewport = page.getViewport({ scale: IMAGE_LIMITS.OPTIMAL_EDGE / Math.max(width, height) });
+  const { canvas, context } = factory.create(viewport.width, viewport.height);
+  await page.render({ canvas, canvasContext: context, viewport }).promise;
+  return canvas.encode('jpeg', IMAGE_LIMITS.JPEG_QUALITY_HIGH);
+}
+
+/** Some seconds remain for the text of the others. */
+const DRAWING_MS = 30_000;
+
+/** Pages without words are drawn into files whose names begin with `drawingsTo`. */
+export async function readPdf(bytes: Buffer, drawingsTo?: string): Promise<PdfText> {
+  const startedAt = performance.now();
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
   // Without these tables much Chinese, Japanese and Korean text comes out empty.
   const maps = new URL('../../cmaps/', import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs'));
@@ -52,7 +80,8 @@ export async function readPdf(bytes: Buffer): Promise<PdfText> {
   let text = '';
   let hasWords = false;
   for (let number = 1; number <= pdf.numPages && text.length < MOST_CHARACTERS; number++) {
-    text += `\n\n## Page ${number}\n\n`;
+    const head = `\n\n## Page ${number}\n\n`;
+    text += head;
     const page = await pdf.getPage(number);
     const reader = page.streamTextContent().getReader();
     for (let part = await reader.read(); !part.done && text.length < MOST_CHARACTERS; part = await reader.read()) {
@@ -63,6 +92,12 @@ export async function readPdf(bytes: Buffer): Promise<PdfText> {
     const notes = await readNotes(page);
     text += notes;
     hasWords ||= notes !== '';
+    if (drawingsTo && text.endsWith(head) && performance.now() - startedAt < DRAWING_MS) {
+      const path = `${drawingsTo}-${number}.jpg`;
+      await writeFile(path, await drawPage(page, pdf.canvasFactory as CanvasFactory));
+      text += `[Picture of this page: ${path}]`;
+      hasWords = true;
+    }
   }
   return { text: hasWords ? text.trim() : '', pages: pdf.numPages };
 }

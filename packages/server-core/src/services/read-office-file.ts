@@ -17,14 +17,19 @@ export interface Conversion {
 }
 
 /**
- * A document's text, nothing for what is none, or a failure that tells its user why there is none. It is read in a process of its own: a large
- * sheet takes many seconds, and a thread that uses up its memory takes the whole server with it.
+ * A document's text, nothing for what is none, or a failure that tells its user why there is none. Scanned pages become
+ * pictures, in files whose names begin with `drawingsTo`. It is read in a process of its own: a large sheet takes many
+ * seconds, and a thread that uses up its memory takes the whole server with it.
  */
-export async function readOfficeFile(path: string, limits = LIMITS): Promise<DocumentText | undefined> {
+export async function readOfficeFile(
+  path: string,
+  limits = LIMITS,
+  drawingsTo?: string,
+): Promise<DocumentText | undefined> {
   if (running === MOST_AT_ONCE) await new Promise<void>((resolve) => waiting.push(resolve));
   else running++;
   try {
-    const { document, refusal } = await convert(path, limits);
+    const { document, refusal } = await convert(path, limits, drawingsTo);
     if (refusal) throw new Error(refusal);
     return document;
   } finally {
@@ -34,10 +39,10 @@ export async function readOfficeFile(path: string, limits = LIMITS): Promise<Doc
   }
 }
 
-function convert(path: string, { seconds, megabytes }: typeof LIMITS): Promise<Conversion> {
+function convert(path: string, { seconds, megabytes }: typeof LIMITS, drawingsTo?: string): Promise<Conversion> {
   return new Promise((resolve, reject) => {
     const startedAt = performance.now();
-    const child = fork(PROGRAM, [path, String(seconds)], {
+    const child = fork(PROGRAM, [path, String(seconds), ...(drawingsTo ? [drawingsTo] : [])], {
       execArgv: [`--max-old-space-size=${megabytes}`],
       // It reads what strangers have sent, and needs no keys for that.
       env: { NODE_COMPILE_CACHE: getCompileCacheDir(), SystemRoot: process.env.SystemRoot },

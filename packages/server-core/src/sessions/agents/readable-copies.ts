@@ -61,16 +61,16 @@ async function decode(filePath: string, readsItself: readonly string[]): Promise
 }
 
 /** What a copy holds, and its ending; nothing where the agent can read the file itself. */
-async function readForAgent(filePath: string, readsItself: readonly string[]) {
+async function readForAgent(filePath: string, readsItself: readonly string[], drawingsTo: string) {
   const start = await buffer(createReadStream(filePath, { end: 63 }));
-  const document = mayBeDocument(filePath, start) ? await readOfficeFile(filePath) : undefined;
+  const document = mayBeDocument(filePath, start) ? await readOfficeFile(filePath, undefined, drawingsTo) : undefined;
   if (document) return { ending: '.md', content: document.text || NO_TEXT };
   if (isPicture(filePath)) {
     const bytes = await readFile(filePath);
-    if (kindOfPicture(bytes.toString('base64', 0, 12))) return undefined;
     const content = await toShownKind(bytes);
-    if (content === bytes) throw new Error('It is of a kind that cannot be shown here. Convert it first.');
-    return { ending: '.png', content };
+    const kind = kindOfPicture(content.toString('base64', 0, 12));
+    if (!kind) throw new Error('It is of a kind that cannot be shown here. Convert it first.');
+    return content === bytes ? undefined : { ending: kind === 'image/jpeg' ? '.jpg' : '.png', content };
   }
   const content = await decode(filePath, readsItself);
   return content === undefined ? undefined : { ending: '.txt', content };
@@ -88,11 +88,11 @@ export async function copyForAgent(
   const folder = join(getSessionPath(workspace.rootPath, id), 'tmp');
   // Hidden in the list of the chat's files, which has the file itself.
   const pathOf = (ending: string) => join(folder, `.text-${version}${ending}`);
-  const made = ['.md', '.png', '.txt'].map(pathOf).find(existsSync);
+  const made = ['.md', '.png', '.jpg', '.txt'].map(pathOf).find(existsSync);
   if (made) return made;
-  const copy = await readForAgent(fileForModel(filePath), readsItself);
-  if (!copy) return undefined;
   await mkdir(folder, { recursive: true });
+  const copy = await readForAgent(fileForModel(filePath), readsItself, pathOf('-page'));
+  if (!copy) return undefined;
   await atomicWriteFile(pathOf(copy.ending), copy.content);
   return pathOf(copy.ending);
 }
