@@ -71,7 +71,7 @@ export const SESSION_FIELDS = {
   /** Label ids, or ids with a value as in "priority::2". */
   labels: { type: 'texts', listed: true, given: true, changedBy: 'anyone', travels: true },
   /** Which of these texts agents chose: no automation may take them for the user's. */
-  agentWords: { type: 'agentWords', travels: true },
+  agentWords: { type: 'agentWords' },
   /** Left out of the windows' session lists. */
   hidden: { type: 'boolean', listed: true, given: true, travels: true },
   lastReadMessageId: { type: 'text', listed: true, changedBy: 'anyone' },

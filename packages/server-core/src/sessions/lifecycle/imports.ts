@@ -1,7 +1,12 @@
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
 import type { Workspace } from '@velto/shared/config/types';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
-import type { ImportRemoteSessionTransferResult, ImportSessionResult } from '@velto/shared/protocol/sessions';
+import { agentWordsAfter } from '@velto/shared/permissions/reach';
+import type {
+  CreateSessionOptions,
+  ImportRemoteSessionTransferResult,
+  ImportSessionResult,
+} from '@velto/shared/protocol/sessions';
 import { restoreSession, type SessionBundle } from '@velto/shared/sessions/bundles/bundle';
 import { generateSessionId, getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
@@ -60,7 +65,9 @@ export async function importSummary(
 ): Promise<ImportRemoteSessionTransferResult> {
   const { summary, permissionMode = 'ask', ...options } = readTransferPayload(given);
   const { lifecycle, sessions } = engine;
-  const { id } = await lifecycle.create(workspaceId, { ...options, permissionMode }, { emitCreatedEvent: false });
+  const agentWords = agentWordsAfter({}, options, permissionMode);
+  const fields: CreateSessionOptions = { ...options, permissionMode, agentWords };
+  const { id } = await lifecycle.create(workspaceId, fields, { emitCreatedEvent: false });
   const session = sessions.get(id);
   if (!session) throw new Error(`Transferred session ${id} was not created`);
   await complete(engine, session, async () => {
@@ -87,6 +94,8 @@ async function restore(
     sdkCwd: getSessionPath(rootPath, id),
     lastUsedAt: Date.now(),
     permissionMode: header.permissionMode ?? 'ask',
+    // Nobody here knows who chose them.
+    agentWords: agentWordsAfter({}, header, header.permissionMode ?? 'ask'),
     // The exporter's may be one of its own, under which nobody would look for the chat here.
     sessionStatus: validateSessionStatus(rootPath, header.sessionStatus),
     // Until the import is complete the conversation of the original must not be named: a crash would keep it.

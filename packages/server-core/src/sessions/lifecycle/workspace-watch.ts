@@ -224,7 +224,9 @@ export class WorkspaceWatch {
     const changes = { ...given };
     for (const field of OWN_FIELDS) delete changes[field];
     if (Object.keys(changes).length === 0) return;
-    Object.assign(session, changes);
+    // It may have been an agent, on another computer that has the folder too.
+    const words = this.#engine.properties.agentWordsWith(session, changes, session.permissionMode ?? 'ask');
+    Object.assign(session, changes, words);
     this.#engine.automations.sessionChanged(session);
     // The next message goes by some of these, so the windows must not go on showing the old ones.
     const told = fieldsWith('changedBy').filter((field) => field in changes);

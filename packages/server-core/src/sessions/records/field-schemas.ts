@@ -10,7 +10,6 @@ const SCHEMAS = {
   number: z.number(),
   permissionMode: z.enum(['safe', 'ask', 'allow-all']),
   thinkingLevel: z.enum(THINKING_LEVEL_IDS),
-  agentWords: z.record(z.string(), z.enum(['safe', 'ask', 'allow-all'])),
 };
 
 /** `optional` says what becomes of a field that is missing or of the wrong kind. */
