@@ -62,11 +62,16 @@ test('an endless name leaves the rest of what it stands for in view', async () =
 });
 
 test('a card takes no click and no key that was meant for what stood in its place', async () => {
-  // Stops the time of whatever ignores the pointer when it appears.
+  // Stops the time of whatever ignores the pointer, shortly before its end.
   await page.evaluate(() => {
     const isHold = (animation: Animation) => (animation as CSSAnimation).animationName === 'ignore-pointer';
     const holds = () => document.getAnimations().filter(isHold);
-    const observer = new MutationObserver(() => holds().forEach((hold) => hold.pause()));
+    const stop = (hold: Animation) => {
+      if (hold.playState === 'paused') return;
+      hold.pause();
+      hold.currentTime = 450;
+    };
+    const observer = new MutationObserver(() => holds().forEach(stop));
     observer.observe(document.body, { childList: true, subtree: true });
     addEventListener('release', () => {
       observer.disconnect();
@@ -77,6 +82,8 @@ test('a card takes no click and no key that was meant for what stood in its plac
   await desktop.ask({ tools: [{ name: 'Bash', input: { command: `touch ${made}` } }] }, { text: 'Not hasty.' });
   const { x, y, width, height } = (await button(page, 'Allow').boundingBox())!;
   await page.mouse.click(x + width / 2, y + height / 2);
+  // A series of quick presses never outlasts it.
+  expect(await page.evaluate(() => document.getAnimations().map(({ currentTime }) => currentTime))).not.toContain(450);
   // As whoever goes through the composer's buttons by keys.
   await button(page, 'Allow').focus();
   await page.keyboard.press('Enter');

@@ -8,7 +8,8 @@
 
 /** The latest first. Of those that lie in what has closed, none is there any more. */
 let places: HTMLElement[] = [];
-const MOST_PLACES = 12;
+/** Whoever goes through a whole dialog by Tab still comes back to the button that has opened it. */
+const MOST_PLACES = 200;
 
 function notePlace({ target }: Event): void {
   if (!(target instanceof HTMLElement)) return;
@@ -36,7 +37,30 @@ export const takeFocus = (place: Place, options?: FocusOptions): void => place?.
 const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
 
 export function offerFocus(place: Place, options?: FocusOptions): void {
+  // An editor would raise the keyboard on the screen, over what one reads.
+  if (!(place instanceof HTMLElement) && matchMedia('(pointer: coarse)').matches) return;
   if (isFocusFree() || !document.activeElement?.closest(IN_USE)) takeFocus(place, options);
+}
+
+/** Leads the focus on from a place that one has only used in passing, and answers whether it has. */
+type Guide = (place: HTMLElement, closedBy?: string) => boolean;
+let leadOn: Guide = () => false;
+export const setGuide = (guide: Guide): void => void (leadOn = guide);
+
+/** Takes the focus from every press in it. Who has closed something by that means nothing else. */
+export const isGround = (place: Element): boolean =>
+  place.matches('[role=log], [tabindex="-1"]:not(button, a, input, [role])');
+
+const isGivenUp = (closedBy?: string): boolean =>
+  isFocusFree() || (closedBy !== 'keyboard' && isGround(document.activeElement!));
+
+/** That of a popup which hasn't taken the focus itself. */
+const CLOSED_OPENER = '[aria-expanded="false"]';
+
+function findWayBack(closedBy?: string): HTMLElement | undefined {
+  const holder = document.activeElement;
+  if (isGivenUp(closedBy)) return places.find(isThere);
+  return holder instanceof HTMLElement && holder.matches(CLOSED_OPENER) ? holder : undefined;
 }
 
 /**
@@ -45,19 +69,30 @@ export function offerFocus(place: Place, options?: FocusOptions): void {
  */
 export function giveBackFocus(closedBy?: string): false {
   queueMicrotask(() => {
-    if (globalThis.document && isFocusFree())
-      takeFocus(places.find(isThere), { preventScroll: true, focusVisible: closedBy === 'keyboard' });
+    const place = globalThis.document && findWayBack(closedBy);
+    if (place && !leadOn(place, closedBy))
+      takeFocus(place, { preventScroll: true, focusVisible: closedBy === 'keyboard' });
   });
   return false;
 }
 
-const ENDS_SOMETHING = /^(?:Enter|Escape|Delete|Backspace)$/;
+const ENDS_SOMETHING = /^(?:Enter|Escape|Delete|Backspace| )$/;
+const REGION = '[data-slot$="-content"], [data-panel-role], [data-focus-zone], [data-air-plane]';
 
-/** A field that goes by a key leaves the focus nowhere, unless whoever takes it out has another place for it. */
+/**
+ * A control that goes by its key leaves the focus nowhere, unless whoever takes it out has another place for it. It stays
+ * in the same part of the window: on a button elsewhere, used some time ago, the next words would press that.
+ */
 function followRemoval({ key }: KeyboardEvent): void {
   const holder = document.activeElement;
+  const region = holder?.closest<HTMLElement>(REGION);
   if (!holder || !ENDS_SOMETHING.test(key)) return;
-  setTimeout(() => !holder.isConnected && giveBackFocus('keyboard'));
+  setTimeout(() => {
+    if (holder.isConnected || !isFocusFree()) return;
+    if (!region || !isThere(region)) return void giveBackFocus('keyboard');
+    const place = places.find((known) => isThere(known) && region.contains(known));
+    takeFocus(place ?? region, { preventScroll: true });
+  });
 }
 
 globalThis.document?.addEventListener('focusin', notePlace, true);

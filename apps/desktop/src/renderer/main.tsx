@@ -10,6 +10,7 @@ import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { ThemeProvider } from './context/ThemeContext.tsx';
 import { desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
+import { keepEarlyWords } from './lib/page-setup/early-words.ts';
 import { ignoreHastyPresses } from './lib/page-setup/hasty-presses.ts';
 import { followOtherWindows } from './lib/page-setup/language-detector.ts';
 import { keepOutUnseenWords } from './lib/page-setup/pasted-text.ts';
@@ -52,6 +53,7 @@ if (language)
 restCaret();
 keepOutUnseenWords();
 ignoreHastyPresses();
+keepEarlyWords();
 endKeysInPlace();
 keepUndoInItsField();
 keepTypingTogether();

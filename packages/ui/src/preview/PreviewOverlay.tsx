@@ -1,5 +1,5 @@
 import { Dialog } from '@base-ui/react/dialog';
-import type { ReactNode } from 'react';
+import { useId, useRef, type ReactNode } from 'react';
 import { cn } from '../cn.ts';
 import { giveBackFocus } from '../focus.ts';
 import { FLOATING_SURFACE, POPUP_LAYER } from '../widgets/surface.ts';
@@ -23,15 +23,25 @@ export interface PreviewOverlayProps {
 /** The frame of everything that is opened for a closer look. */
 export function PreviewOverlay(props: PreviewOverlayProps) {
   const { isOpen, onClose, title, badges, actions, embedded, className, children } = props;
+  const titleId = useId();
+  const view = useRef<HTMLDivElement>(null);
   if (!isOpen) return null;
   const Title = embedded ? 'h2' : Dialog.Title;
   const content = (
     <>
       <PreviewHeader actions={actions} onClose={onClose}>
-        <Title className="min-w-0 truncate text-[15px] font-semibold">{title}</Title>
+        <Title id={titleId} className="min-w-0 truncate text-[15px] font-semibold">
+          {title}
+        </Title>
         {badges}
       </PreviewHeader>
-      <div className="min-h-0 flex-1 overflow-auto">
+      <div
+        ref={view}
+        role="region"
+        aria-labelledby={titleId}
+        tabIndex={0}
+        className="min-h-0 flex-1 overflow-auto outline-offset-[-2px]"
+      >
         <ViewerBoundary>{children}</ViewerBoundary>
       </div>
     </>
@@ -46,6 +56,8 @@ export function PreviewOverlay(props: PreviewOverlayProps) {
         />
         <Dialog.Popup
           data-slot="dialog-content"
+          // The page keys and arrows read on at once.
+          initialFocus={view}
           finalFocus={giveBackFocus}
           className={cn(
             FLOATING_SURFACE,

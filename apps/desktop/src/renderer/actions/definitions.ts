@@ -62,7 +62,7 @@ const TABLE = {
   'app.canvas': define('Canvas', 'mod+e', 'General', { description: 'Open the canvas', when: '!airOpen' }),
   'nav.focusSidebar': define('Focus Sidebar', 'mod+1', 'Navigation', { when: IN_OPEN_SHELL }),
   'nav.focusNavigator': define('Focus Navigator', 'mod+2', 'Navigation', { when: IN_OPEN_SHELL }),
-  'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation', { when: IN_OPEN_SHELL }),
+  'nav.focusChat': define('Focus Chat', 'mod+3', 'Navigation', { when: '!modalOpen' }),
   'nav.nextZone': define('Focus Next Zone', 'tab', 'Navigation', { when: '!airOpen && rowFocus && !menuOpen' }),
   'nav.goBack': define('Go Back', 'mod+[', 'Navigation', { when: IN_SHELL, leavesView: true }),
   'nav.goForward': define('Go Forward', 'mod+]', 'Navigation', { when: IN_SHELL, leavesView: true }),

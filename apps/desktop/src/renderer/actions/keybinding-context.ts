@@ -51,6 +51,9 @@ function hasSelectedText(target: HTMLElement): boolean {
   return typeof selectionStart === 'number' && typeof selectionEnd === 'number' && selectionStart !== selectionEnd;
 }
 
+/** Closed, it stays in the page. */
+export const isOnCanvas = (): boolean => document.getElementById('air')?.inert === false;
+
 export function getKeybindingContext({ target }: KeyboardEvent): KeybindingContext {
   const inputFocus = isTextField(target);
   return {
@@ -70,7 +73,7 @@ export function getKeybindingContext({ target }: KeyboardEvent): KeybindingConte
     get modalOpen() {
       return findOpenModal() !== undefined;
     },
-    airOpen: document.getElementById('air')?.inert === false,
+    airOpen: isOnCanvas(),
   };
 }
 

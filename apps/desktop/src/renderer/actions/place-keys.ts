@@ -1,3 +1,4 @@
+import { isMac } from '../lib/platform.ts';
 import { matchesHotkey } from './hotkeys.ts';
 
 interface PlaceKey {
@@ -50,6 +51,8 @@ type KeyPress = Parameters<typeof matchesHotkey>[0];
 
 /** What a press means in this place, if anything. */
 export function findPlaceKey<Id extends string>(keys: Readonly<Record<Id, PlaceKey>>, press: KeyPress): Id | undefined {
+  // These belong to the system: Super+R on Linux, Ctrl+arrows on a Mac.
+  if (isMac ? press.ctrlKey : press.metaKey) return undefined;
   return (Object.keys(keys) as Id[]).find((id) => {
     const { hotkeys, alike = [] } = keys[id];
     return [...hotkeys, ...alike].some((hotkey) => matchesHotkey(press, hotkey));

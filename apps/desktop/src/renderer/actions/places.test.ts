@@ -37,7 +37,7 @@ const BEHIND = 'mod+1 mod+2 mod+3';
 const BESIDE = 'mod+shift+] mod+shift+[';
 const UNDO = 'mod+z mod+shift+z';
 const IN_OVERLAY = `${BEHIND} tab mod+left mod+right mod+a escape ${BESIDE} shift+tab mod+g mod+shift+g ${UNDO}`;
-const SHELL_ALONE = `mod+t mod+e ${BEHIND} tab mod+[ mod+] mod+left mod+right mod+b mod+. mod+a escape ${BESIDE}`;
+const SHELL_ALONE = `mod+t mod+e mod+1 mod+2 tab mod+[ mod+] mod+left mod+right mod+b mod+. mod+a escape ${BESIDE}`;
 
 it.each([
   ['a message', MESSAGE, `tab mod+left mod+right mod+a ${UNDO}`],

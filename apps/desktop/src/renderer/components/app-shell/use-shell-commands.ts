@@ -2,6 +2,7 @@ import { useSetAtom, useStore } from 'jotai';
 import { useEffect } from 'react';
 import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
+import { isOnCanvas } from '../../actions/keybinding-context.ts';
 import { airOpenAtom, airSettingsAtom } from '../../atoms/air.ts';
 import { focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
@@ -40,7 +41,7 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.focusSidebar', focusSidebar);
   useAction('nav.focusNavigator', focusNavigator);
   useAction('nav.nextZone', focusNextZone, { enabled: hasNextZone });
-  useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }));
+  useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }), { enabled: () => !isOnCanvas() });
   useAction('panel.focusNext', focusNext);
   useAction('panel.focusPrev', focusPrevious);
 }

@@ -106,6 +106,9 @@ export function InputContainer(props: InputContainerProps) {
   };
   if (isExpanded && !isProcessing) setExpanded(false);
   const isCollapsed = Boolean(compactMode && isProcessing) && !isExpanded && !isWriting;
+  const isHidden = isAsking && !isWriting;
+  const [wasHidden, setWasHidden] = useState(false);
+  if (isHidden && !wasHidden) setWasHidden(true);
   const box = useHeightTransition(`${structuredInput?.type}:${isCollapsed}`, onAnimatedHeightChange);
   const wasAsking = useRef(isAsking);
   // Before the next key.
@@ -141,7 +144,7 @@ export function InputContainer(props: InputContainerProps) {
         </div>
       )}
       {/* Kept while a request stands in its place, with the text and the files it holds. */}
-      <div hidden={isAsking && !isWriting} className={cn(isAsking && 'border-line border-t')}>
+      <div hidden={isHidden} data-returning={wasHidden || undefined} className={cn(isAsking && 'border-line border-t')}>
         <FreeFormInput
           {...composer}
           unstyled

@@ -1,17 +1,7 @@
 import { cn, CHAT_CLASSES, CHAT_LAYOUT, groupMessagesByTurn } from '@velto/ui';
-import {
-  useEffect,
-  useImperativeHandle,
-  useMemo,
-  useRef,
-  type ComponentProps,
-  type KeyboardEvent,
-  type ReactNode,
-  type Ref,
-} from 'react';
+import { useEffect, useImperativeHandle, useMemo, useRef, type ComponentProps, type ReactNode, type Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { Session } from '../../../shared/types.ts';
-import { matchesHotkey } from '../../actions/hotkeys.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { usePanel } from '../../context/PanelContext.tsx';
 import { loadedLater } from '../../lib/loaded-later.ts';
@@ -30,7 +20,7 @@ import { useChatSearch, useReportedMatches } from './search/use-chat-search.ts';
 import { useSettledQuery } from './search/use-settled-query.ts';
 import { SelectionBar } from './sharing/SelectionBar.tsx';
 import { useTurnSelection } from './sharing/use-turn-selection.ts';
-import { tabToTurnInView } from './read-by-keys.ts';
+import { readByKeys } from './read-by-keys.ts';
 import { useChatSending, type SendMessage } from './use-chat-sending.ts';
 import { useEarlyWords } from './use-early-words.ts';
 import { useEscapeInterrupt } from './use-escape-interrupt.ts';
@@ -135,7 +125,7 @@ type Chat = ReturnType<typeof useChat>;
 function AboveInput({ chat, compactMode }: { chat: Chat; compactMode?: boolean }) {
   const { session, selection } = chat;
   return (
-    <div className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-5')}>
+    <div data-beside-message className={cn(CHAT_CLASSES.column, 'relative shrink-0 px-6 max-md:px-5')}>
       {!compactMode && <BackgroundFinishedChip sessionId={session.id} />}
       {!compactMode && <FlowRunChips key={session.id} sessionId={session.id} />}
       {!compactMode && <ActiveOptionBadges sessionId={session.id} sessionLabels={session.labels} />}
@@ -154,13 +144,6 @@ function EmptyChat({ label }: { label?: string }) {
       {!label && <EmptyStateHint className="mt-2" />}
     </>
   );
-}
-
-/** The browser would select the labels of the whole window, and a copy of the chat would begin with them. */
-function selectMessages(event: KeyboardEvent<HTMLElement>): void {
-  if (event.target !== event.currentTarget || !matchesHotkey(event, 'mod+a')) return;
-  event.preventDefault();
-  getSelection()?.selectAllChildren(event.currentTarget);
 }
 
 /** One conversation above its input. */
@@ -187,10 +170,7 @@ export function ChatDisplay(props: ChatDisplayProps) {
         role="log"
         aria-label={t('chat.conversation')}
         aria-busy={session.isProcessing}
-        onKeyDown={(event) => {
-          selectMessages(event);
-          tabToTurnInView(event.nativeEvent, event.currentTarget);
-        }}
+        onKeyDown={(event) => readByKeys(event)}
         className="flex min-h-0 flex-1 flex-col overflow-y-auto [overflow-anchor:none] outline-offset-[-2px] [scrollbar-gutter:stable_both-edges]"
       >
         {messagesLoading || messagesLoadError || (!isEmpty && !Transcript) ? (

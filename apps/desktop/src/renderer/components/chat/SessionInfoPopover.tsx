@@ -2,7 +2,6 @@ import { Drawer, DrawerContent, DrawerHeader, DrawerTitle, DrawerTrigger, type T
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { returnToComposer } from '../../lib/focus/interrupted-message.ts';
 import { isLeft } from '../../lib/focus/field-focus.ts';
 import { useLastSave } from '../../lib/use-last-save.ts';
 import { useLatest } from '../../lib/use-latest.ts';
@@ -58,10 +57,6 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: Session
   const { isCompactMode } = useAppShellContext();
   const folder = useSession(sessionId)?.sessionFolderPath;
   const [open, setOpen] = useState(false);
-  const onOpenChange = (isOpen: boolean) => {
-    setOpen(isOpen);
-    if (!isOpen) returnToComposer(sessionId);
-  };
   const content = (
     <>
       <TitleField key={sessionId} sessionId={sessionId} />
@@ -69,7 +64,7 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: Session
     </>
   );
   return isCompactMode ? (
-    <Drawer open={open} onOpenChange={onOpenChange}>
+    <Drawer open={open} onOpenChange={setOpen}>
       <DrawerTrigger>{trigger}</DrawerTrigger>
       <DrawerContent className="max-h-[min(82%,42rem)]">
         <DrawerHeader>
@@ -79,14 +74,13 @@ export function SessionInfoPopover({ sessionId, trigger, side = 'top' }: Session
       </DrawerContent>
     </Drawer>
   ) : (
-    <Popover open={open} onOpenChange={onOpenChange}>
+    <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger>{trigger}</PopoverTrigger>
       <PopoverContent
         side={side}
         align="end"
         sideOffset={6}
         initialFocus={false}
-        finalFocus={false}
         aria-label={t('chat.sessionInfo')}
         className="flex max-h-[460px] w-[360px] flex-col p-0"
       >

@@ -1,7 +1,9 @@
 import { takeFocus } from '@velto/ui/focus';
+import type { KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { matchesHotkey } from '../../actions/hotkeys.ts';
 import { findFocusedField, textIn } from '../../lib/focus/aim.ts';
 import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
+import { stopsIn } from '../../lib/focus/stops.ts';
 
 /** What stays in view of the page before. */
 const OVERLAP = 0.1;
@@ -30,17 +32,24 @@ export function scrollFromEmptyMessage(view: HTMLElement): () => void {
   return () => chat.removeEventListener('keydown', listen, { capture: true });
 }
 
-const STOPS = 'a[href], button:enabled, summary, input:enabled, [tabindex="0"]';
-
 /** Tab leads from the conversation to what can be done with the turns in view, and not to those far above. */
-export function tabToTurnInView(event: KeyboardEvent, view: HTMLElement): void {
-  if (event.target !== view || !matchesHotkey(event, 'tab')) return;
+function tabToTurnInView(view: HTMLElement, composerId?: string): void {
   const { top, bottom } = view.getBoundingClientRect();
-  const stop = [...view.querySelectorAll<HTMLElement>(STOPS)].find((element) => {
+  const stop = stopsIn(view).find((element) => {
     const place = element.getBoundingClientRect();
-    return place.top >= top && place.bottom <= bottom && element.checkVisibility({ visibilityProperty: true });
+    return place.top >= top && place.bottom <= bottom;
   });
-  event.preventDefault();
   if (stop) takeFocus(stop, { focusVisible: true });
-  else dispatchFocusInputEvent();
+  else dispatchFocusInputEvent({ sessionId: composerId });
+}
+
+/** The keys of a conversation that has the focus itself. `composerId` names the composer below it, if several are shown. */
+export function readByKeys(event: ReactKeyboardEvent<HTMLElement>, composerId?: string): void {
+  const { currentTarget: view } = event;
+  if (event.target !== view) return;
+  if (matchesHotkey(event.nativeEvent, 'tab')) tabToTurnInView(view, composerId);
+  // The browser would select the labels of the whole window, and a copy of the chat would begin with them.
+  else if (matchesHotkey(event.nativeEvent, 'mod+a')) getSelection()?.selectAllChildren(view);
+  else return;
+  event.preventDefault();
 }

@@ -1,4 +1,5 @@
 import { cn } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
@@ -46,7 +47,7 @@ export function TerminalView({ id, cwd, className }: { id: string; cwd?: string;
     const detach = attachTerminal(screen, id, cwd);
     const observer = new ResizeObserver(([entry]) => entry?.contentRect.width && fitting.fit());
     observer.observe(container.current!);
-    screen.focus();
+    takeFocus(screen);
     return () => {
       observer.disconnect();
       detach();

@@ -1,10 +1,11 @@
 import { bearsKey } from '../../actions/hotkeys.ts';
+import { isMac } from '../platform.ts';
 
 type KeyPress = Pick<KeyboardEvent, 'key' | 'keyCode' | 'ctrlKey' | 'metaKey' | 'altKey'>;
 
-/** Also the first key of one that is composed. */
+/** Also the first key of one that is composed. A Mac types "@" and other signs with its Alt key. */
 export const isLetter = ({ key, ctrlKey, metaKey, altKey }: KeyPress): boolean =>
-  /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && !altKey;
+  /^(?:\S|Process|Dead)$/u.test(key) && !ctrlKey && !metaKey && (!altKey || isMac);
 
 /** A letter, or the keys that paste. */
 export const bringsText = (press: KeyPress): boolean =>
@@ -13,7 +14,7 @@ export const bringsText = (press: KeyPress): boolean =>
 /** A text, or the first key of one that goes on. */
 export const writesOn = (press: KeyPress): boolean => bringsText(press) || /^(?: |Backspace|Delete)$/.test(press.key);
 
-const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
+export const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt|AltGraph|Meta|CapsLock)$/.test(key);
 
 /** What is typed there leads the focus nowhere: it comes back to where it was. */
 const isInPopup = ({ target }: Event): boolean =>
@@ -57,9 +58,14 @@ export const noteUnaskedPage = (): void => void (isUnasked = true);
 
 const FIELDS = 'input, textarea, [contenteditable="true"]';
 
-/** Whether somebody writes in another field than a composer, of which one has appeared unasked. */
-export const isInterrupted = (): boolean =>
-  isUnasked && document.activeElement?.matches(FIELDS) === true && !document.activeElement.closest('[data-composer]');
+const ROW = '[data-focus-zone="navigator"] [role="option"]';
+
+/** Whether somebody writes in another field than a composer, or goes through a list by keys, and one has appeared unasked. */
+export function isInterrupted(): boolean {
+  const holder = document.activeElement;
+  if (!isUnasked || !holder || holder.closest('[data-composer]')) return false;
+  return holder.matches(FIELDS) || (!isByPointer && holder.matches(ROW));
+}
 
 /** Whether somebody writes here. Who follows a link has clicked on it, in this window or in another one. */
 export const isWriting = (): boolean => hasWritten;

@@ -1,31 +1,39 @@
-import { afterEach, expect, it, vi } from 'vitest';
-import { returnToComposer } from './interrupted-message.ts';
+import { giveBackFocus } from '@velto/ui/focus';
+import { afterEach, expect, it } from 'vitest';
+import './interrupted-message.ts';
 
 afterEach(() => document.body.replaceChildren());
 
+const CHAT = `
+  <section data-panel-role="content" tabindex="-1">
+    <div data-beside-message><button id="opener" aria-expanded="false">Status</button></div>
+    <div role="log" tabindex="0"><form data-asks tabindex="-1"></form></div>
+    <div data-composer="a"><div data-editor><textarea></textarea></div></div>
+  </section>`;
+
 it.each([
-  ['a click into another field', '<input autofocus>', false],
-  ['a click beside it', '<button></button>', true],
-  ['Escape in its own field', '<div data-closed><textarea autofocus></textarea></div>', true],
-  [
-    'a click that opens another popup',
-    '<button autofocus aria-haspopup="dialog" aria-expanded="true"></button>',
-    false,
-  ],
-  ['a click that opens a menu', '<div role="menu"><button autofocus></button></div>', false],
-  ['Escape, back on its own button', '<button autofocus aria-haspopup="dialog" aria-expanded="false"></button>', true],
-])('a chat gets the focus back from what floated above it after %s', async (_, page, isBack) => {
-  document.body.innerHTML = page;
-  document.querySelector<HTMLElement>('[autofocus]')?.focus();
-  const focus = vi.fn();
-  window.addEventListener('velto:focus-input', focus, { once: true });
-  returnToComposer('a');
-  await new Promise(requestAnimationFrame);
-  window.removeEventListener('velto:focus-input', focus);
-  expect(focus).toHaveBeenCalledTimes(isBack ? 1 : 0);
-  // Where a request stands in its place, the composer is found by the next letter, which a button would keep.
-  expect(document.activeElement === document.body).toBe(isBack);
-});
+  ['a click into another field', '<input id="last">', 'last'],
+  ['a click that opens another popup', '<button id="last" aria-expanded="true"></button>', 'last'],
+  ['Escape in its own field', '<div data-closed><textarea id="last"></textarea></div>', 'message'],
+  ['a click on the conversation', '', 'message'],
+  ['a click on a question', '', 'message', '[data-asks]'],
+  ['Escape on the button itself', '', 'message', '#opener'],
+])(
+  'what a button beside a message has opened gives the focus to the message after %s',
+  async (_, page, expected, holder = '#last, [role=log]') => {
+    document.body.innerHTML = `${CHAT}${page}`;
+    const message = document.querySelector('textarea')!;
+    message.id ||= 'message';
+    const focus = () => message.focus();
+    window.addEventListener('velto:focus-input', focus);
+    document.getElementById('opener')!.focus();
+    [...document.querySelectorAll<HTMLElement>(holder)].at(-1)!.focus();
+    giveBackFocus(page.includes('data-closed') ? 'keyboard' : 'mouse');
+    await Promise.resolve();
+    window.removeEventListener('velto:focus-input', focus);
+    expect(document.activeElement?.id).toBe(expected);
+  },
+);
 
 it('a space goes on with the message while a popup of its buttons closes, and presses nothing there', () => {
   document.body.innerHTML = `

@@ -1,3 +1,4 @@
+import { isGround, setGuide } from '@velto/ui/focus';
 import { findFocusedField, isAimedByPointer, textIn, writesOn } from './aim.ts';
 import { dispatchFocusInputEvent } from './focus-input.ts';
 import { hasOpenOverlay } from './overlays.ts';
@@ -63,24 +64,22 @@ export function goOnWriting(): boolean {
 /** For a button that leads to something else, whose keys are then meant for that. */
 export const leaveMessage = (): void => void (interrupted = []);
 
-/** A menu, or the button whose popup is open. */
-const OPENED = '[aria-haspopup][aria-expanded=true], [role=menu]:not([data-closed])';
+/** Their popups are short breaks in a message. */
+const BESIDE_MESSAGE = '[data-composer] button, [data-beside-message] button';
 
-/**
- * For what floated above a chat and closes. Who has clicked into another field writes there, and must not go on in the
- * draft. Nor must who has opened another popup, which would close as soon as the composer took the focus.
- */
-export function returnToComposer(sessionId: string): void {
-  // By then a field of its own is gone, or marked as closed.
-  requestAnimationFrame(() => {
-    if (document.activeElement?.closest(OPENED) || findFocusedField()) return;
-    // A click beside it can have led to the panel of another chat.
-    const isInPanel = document.activeElement?.closest('[data-panel-role=content]');
-    // While a request hides the composer, that takes no focus. It comes with the next letter, but not from a button.
-    (document.activeElement as HTMLElement | null)?.blur();
-    if (!goOnWriting()) dispatchFocusInputEvent(isInPanel ? {} : { sessionId });
-  });
+function leadToMessage(place: HTMLElement, closedBy?: string): boolean {
+  const chat = place.closest('[data-composer]') ?? place.closest('[data-panel-role=content]');
+  const isBeside = place.matches(BESIDE_MESSAGE) && !place.closest(REQUEST);
+  // Who reads by keys goes on reading.
+  const isInPassing = isBeside || (closedBy !== 'keyboard' && isGround(place));
+  if (!chat || !isInPassing || matchMedia('(pointer: coarse)').matches) return false;
+  const [sessionId] = idOf(chat.querySelector('[data-editor]') ?? place);
+  if (!goOnWriting()) dispatchFocusInputEvent({ sessionId });
+  // A request can stand in the composer's place.
+  return findFocusedField() !== undefined;
 }
+
+setGuide(leadToMessage);
 
 function noteLeft(field: unknown, target: EventTarget | null): void {
   if (!(target instanceof Element)) return;

@@ -1,77 +1,79 @@
-import { afterEach, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { ignoreHastyPresses } from './hasty-presses.ts';
 
-ignoreHastyPresses();
-afterEach(() => document.body.replaceChildren());
+const HOLD_MS = 500;
 
-/** Each press lands on a new button, as the next question's takes the place of the last one's. */
-function press(html: string, clicks: readonly (readonly [detail: number, at: number])[]): number[] {
-  const act = vi.fn();
-  for (const [detail, at] of clicks) {
+/** Of the question that is shown. The style would run it. */
+let shownAt = 0;
+let now = 0;
+const holds = () =>
+  now - shownAt < HOLD_MS
+    ? [
+        {
+          animationName: 'ignore-pointer',
+          set currentTime(_: number) {
+            shownAt = now;
+          },
+        },
+      ]
+    : [];
+
+let end: () => void;
+beforeAll(() => {
+  document.getAnimations = holds as never;
+  end = ignoreHastyPresses();
+});
+afterEach(() => document.body.replaceChildren());
+afterAll(() => {
+  end();
+  delete (document as Partial<Document>).getAnimations;
+});
+
+/** Answers when a press was taken. Each that is brings the next question, or the same button again. */
+function press(html: string, detail: readonly number[], times: readonly number[]): number[] {
+  const taken: number[] = [];
+  const show = () => {
     document.body.innerHTML = html;
+    shownAt = now;
     const button = document.querySelector('button')!;
-    button.getAnimations = () => [];
-    button.parentElement!.getAnimations = () => [];
-    button.addEventListener('click', () => act(at));
-    const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail });
+    button.parentElement!.getAnimations = holds as never;
+    button.addEventListener('click', () => {
+      taken.push(now);
+      show();
+    });
+  };
+  now = times[0]! - 2 * HOLD_MS;
+  show();
+  for (const [index, at] of times.entries()) {
+    now = at;
+    const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: detail[index % detail.length]! });
     Object.defineProperty(click, 'timeStamp', { value: at });
-    button.dispatchEvent(click);
+    document.querySelector('button')!.dispatchEvent(click);
   }
-  return act.mock.calls.flat();
+  return taken;
 }
 
 const QUESTION = '<div class="no-hasty-clicks"><button>Allow</button></div>';
 
 it.each([
-  [
-    'a question that comes below a quick finger',
-    QUESTION,
-    [
-      [1, 1000],
-      [2, 1280],
-      [3, 1560],
-      [1, 3000],
-    ],
-    [1000, 3000],
-  ],
-  [
-    'one that comes below a quick key',
-    QUESTION,
-    [
-      [0, 5000],
-      [0, 5400],
-      [0, 5800],
-      [0, 7000],
-    ],
-    [5000, 7000],
-  ],
-  [
-    'a button with a name',
-    '<button>Retry</button>',
-    [
-      [1, 1],
-      [2, 2],
-    ],
-    [1],
-  ],
-  [
-    'an icon that begins work',
-    '<button data-once></button>',
-    [
-      [1, 1],
-      [2, 2],
-    ],
-    [1],
-  ],
-  [
-    'an icon that steps',
-    '<button></button>',
-    [
-      [1, 1],
-      [2, 2],
-    ],
-    [1, 2],
-  ],
-] as const)('%s takes the right presses', (_, html, clicks, taken) => {
-  expect(press(html, clicks)).toEqual(taken);
+  ['a question below a quick key', QUESTION, [0], [5000, 5300, 5600, 5900, 7000], [5000, 7000]],
+  ['a button with a name', '<button>Retry</button>', [1, 2], [1, 2], [1]],
+  ['an icon that begins work', '<button data-once></button>', [1, 2], [1, 2], [1]],
+  ['an icon that steps', '<button></button>', [1, 2], [1, 2], [1, 2]],
+])('%s takes the right presses', (_, html, detail, times, taken) => {
+  expect(press(html, detail, times)).toEqual(taken);
+});
+
+it('a second Enter after an answer does not send the message that has the focus by then', () => {
+  document.body.innerHTML = `${QUESTION}<textarea></textarea>`;
+  now = shownAt + 2 * HOLD_MS;
+  const [button, message] = [document.querySelector('button')!, document.querySelector('textarea')!];
+  button.parentElement!.getAnimations = holds as never;
+  const send = vi.fn();
+  message.addEventListener('keydown', send);
+  const enter = () =>
+    message.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 0 }));
+  enter();
+  expect(send).not.toHaveBeenCalled();
 });

@@ -1,5 +1,5 @@
 const PAUSE_MS = 500;
-let lastByKey = -PAUSE_MS;
+let answeredByKeyAt = -PAUSE_MS;
 
 /** They go on to their next state with each press, as a column that is sorted up and then down. */
 const STEPPED = 'th *, [role=columnheader] *, [aria-pressed], [aria-expanded], [role=switch], [role=checkbox]';
@@ -9,46 +9,53 @@ const isPressedOnce = (button: Element | null): boolean =>
   button !== null && !button.matches(STEPPED) && (button.hasAttribute('data-once') || button.textContent.trim() !== '');
 
 /** The style `no-hasty-clicks` holds off the pointer for a moment. */
-const isJustHere = (question: Element): boolean =>
-  question.getAnimations().some((animation) => (animation as CSSAnimation).animationName === 'ignore-pointer');
+const isHold = (animation: Animation): boolean => (animation as CSSAnimation).animationName === 'ignore-pointer';
 
-/** Keys count no clicks. */
-function isKeyPressedAgain({ detail, timeStamp }: MouseEvent): boolean {
-  if (detail > 0) return false;
-  const isAgain = timeStamp - lastByKey < PAUSE_MS;
-  lastByKey = timeStamp;
-  return isAgain;
+/**
+ * A quick series that was begun before a question came can outlast its first moment. So each press in that moment begins
+ * it anew. The browser's own count of clicks is no help: it starts again after three.
+ */
+function prolongHolds(): void {
+  for (const hold of document.getAnimations().filter(isHold)) hold.currentTime = 0;
 }
 
-function isHasty(click: MouseEvent): boolean {
-  const target = click.target as Element;
-  const question = target.closest('.no-hasty-clicks');
-  // The browser counts on when another button has come below the pointer.
-  if (click.detail > 1) return question !== null || isPressedOnce(target.closest('button'));
-  return question !== null && (isKeyPressedAgain(click) || isJustHere(question));
+function isHasty({ target, detail, timeStamp }: MouseEvent): boolean {
+  const button = (target as Element).closest('button');
+  if (detail > 1 && isPressedOnce(button)) return true;
+  const question = button?.closest('.no-hasty-clicks');
+  if (!question || detail > 0) return false;
+  // The pointer is held off by the style, and keys are not.
+  const isJustHere = question.getAnimations().some(isHold);
+  if (isJustHere) prolongHolds();
+  else answeredByKeyAt = timeStamp;
+  return isJustHere;
 }
+
+/** An answer gives the focus on, mostly to a message, which a second press would send. */
+const isLeftOfAnswer = ({ key, timeStamp, target }: KeyboardEvent): boolean =>
+  key === 'Enter' && timeStamp - answeredByKeyAt < PAUSE_MS && !(target as Element).closest('.no-hasty-clicks');
 
 /**
  * A double click begins work once, and a press that was meant for one question never answers the next, which has taken
- * its place.
+ * its place. Answers how to end this.
  */
-export function ignoreHastyPresses(): void {
-  addEventListener(
-    'click',
-    (event) => {
-      if (!isHasty(event)) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    },
-    { capture: true },
-  );
-  // Held down, it would press again and again.
-  addEventListener(
-    'keydown',
-    (event) => {
-      const isHeld = event.repeat && event.key === 'Enter';
-      if (isHeld && isPressedOnce((event.target as Element).closest('button'))) event.preventDefault();
-    },
-    { capture: true },
-  );
+export function ignoreHastyPresses(): () => void {
+  const end = new AbortController();
+  const options = { capture: true, signal: end.signal };
+  const ignore = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const takeKey = (event: KeyboardEvent) => {
+    // Held down, it would press again and again.
+    const isHeld = event.repeat && event.key === 'Enter';
+    if (isLeftOfAnswer(event)) ignore(event);
+    else if (isHeld && isPressedOnce((event.target as Element).closest('button'))) event.preventDefault();
+  };
+  addEventListener('pointerdown', prolongHolds, options);
+  addEventListener('click', (event) => isHasty(event) && ignore(event), options);
+  addEventListener('keydown', takeKey, options);
+  // Who has written since means the message.
+  addEventListener('input', () => (answeredByKeyAt = -PAUSE_MS), options);
+  return () => end.abort();
 }

@@ -59,7 +59,8 @@ export function AirFolderPill() {
     <Popover>
       <PopoverTrigger>
         <Button variant="outline" size="sm" className="bg-popover absolute top-15 left-3">
-          <Folder /> {current ? current.name.trim() || t('air.folders.untitled') : t('air.folders.none')}
+          <Folder />
+          {current ? current.name.trim() || t('air.folders.untitled') : t('air.folders.none')}
         </Button>
       </PopoverTrigger>
       <PopoverContent align="start" className="flex flex-col p-1">
@@ -76,7 +77,8 @@ export function AirFolderPill() {
           />
         ) : (
           <Button variant="ghost" size="sm" className="justify-start px-2" onClick={() => setNaming(true)}>
-            <FolderPlus /> {t('air.folders.new')}
+            <FolderPlus />
+            {t('air.folders.new')}
           </Button>
         )}
       </PopoverContent>

@@ -63,22 +63,27 @@ function FrameMenu({ frame, onRename }: { frame: AirFrame; onRename: () => void 
       <MoreMenuTrigger tooltip={false} />
       <StyledDropdownMenuContent>
         <Item onClick={onRename}>
-          <Pencil /> {t('common.rename')}
+          <Pencil />
+          {t('common.rename')}
         </Item>
         {schedules && (
           <Item onClick={() => schedule({ id, name })}>
-            <CalendarClock /> {t('air.frame.schedule')}
+            <CalendarClock />
+            {t('air.frame.schedule')}
           </Item>
         )}
         <Item onClick={() => air.starFrame(id, !starred)}>
-          <Star /> {t(starred ? 'air.node.unstar' : 'air.node.star')}
+          <Star />
+          {t(starred ? 'air.node.unstar' : 'air.node.star')}
         </Item>
         <Item onClick={() => air.duplicateFrame(id)}>
-          <Copy /> {t('air.node.duplicate')}
+          <Copy />
+          {t('air.node.duplicate')}
         </Item>
         <StyledDropdownMenuSeparator />
         <Item onClick={() => air.removeFrame(id)}>
-          <SquareDashed /> {t('air.frame.remove')}
+          <SquareDashed />
+          {t('air.frame.remove')}
         </Item>
       </StyledDropdownMenuContent>
     </DropdownMenu>
@@ -98,7 +103,8 @@ function FrameMarks({ frame: { id, name, starred }, members }: FrameLabelProps) 
       ))}
       {cron && (
         <Button variant="ghost" className="h-7 gap-1 px-1.5 text-sm" onClick={() => schedule({ id, name })}>
-          <CalendarClock /> {describeCron(cron)}
+          <CalendarClock />
+          {describeCron(cron)}
         </Button>
       )}
     </>

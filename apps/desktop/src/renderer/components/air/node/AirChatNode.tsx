@@ -4,12 +4,13 @@ import { useAtomValue } from 'jotai';
 import { memo, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { leavingTextsAtomFamily } from '../../../atoms/air.ts';
+import { readByKeys } from '../../chat/read-by-keys.ts';
 import { useStickToEnd } from '../../chat/use-stick-to-end.ts';
 import type { Card, Size } from '../plane/cards.ts';
 import { CHAT_ZOOM } from '../plane/geometry.ts';
 import { BlockFiles, BlockRunState } from './BlockRunState.tsx';
 import { CONTROL_MARKS } from './control-marks.ts';
-import { isUnsent, nodeTitle } from './node-input.ts';
+import { draftIdOf, isUnsent, nodeTitle } from './node-input.ts';
 import { ChatComposer, NodeRequest } from './NodeComposer.tsx';
 import { NodeControls } from './NodeControls.tsx';
 import { HeaderSlot, PromptSlot, RailsSlot, ReplySlot } from './slots.tsx';
@@ -51,9 +52,13 @@ function Thread({ card, isZoomed, isActive }: { card: Card; isZoomed: boolean; i
   return (
     <div
       ref={viewport}
+      tabIndex={isActive && count > 0 ? 0 : -1}
+      role="log"
+      aria-label={t('chat.conversation')}
+      onKeyDown={(event) => readByKeys(event, draftIdOf(card.id))}
       // Only the chat in hand keeps the wheel, or a plane full of chats could not be panned.
       className={cn(
-        'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto [scrollbar-gutter:stable_both-edges]',
+        'flex min-h-0 flex-1 flex-col overflow-x-hidden overflow-y-auto outline-offset-[-2px] [scrollbar-gutter:stable_both-edges]',
         isActive && 'nowheel',
         isZoomed && 'nodrag cursor-auto select-text',
       )}

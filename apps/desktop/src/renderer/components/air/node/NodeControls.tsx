@@ -102,17 +102,20 @@ function ShapeItems({ card, last }: { card: Card; last: AirBlock }) {
   if (card.group) {
     return (
       <Item onClick={() => air.dissolveGroup(card.id)}>
-        <Ungroup /> {t('air.node.dissolve')}
+        <Ungroup />
+        {t('air.node.dissolve')}
       </Item>
     );
   }
   return (
     <>
       <Item onClick={() => air.toggleBlock(last.id)}>
-        {last.enabled ? <EyeOff /> : <Eye />} {t(last.enabled ? 'air.node.mute' : 'air.node.unmute')}
+        {last.enabled ? <EyeOff /> : <Eye />}
+        {t(last.enabled ? 'air.node.mute' : 'air.node.unmute')}
       </Item>
       <Item onClick={() => air.zoomToGroup(air.groupBlocks([last.id], NEW_CHAT_SIZE) ?? '')}>
-        <MessageSquare /> {t('air.node.toChat')}
+        <MessageSquare />
+        {t('air.node.toChat')}
       </Item>
     </>
   );
@@ -129,30 +132,38 @@ export function NodeMenuItems({ card }: { card: Card }) {
   return (
     <>
       <Item onClick={() => plane.continueFrom(card, 'chat')}>
-        <MessageSquarePlus /> {t('air.node.nextChat')}
+        <MessageSquarePlus />
+        {t('air.node.nextChat')}
       </Item>
       <Item onClick={() => plane.continueFrom(card, 'block')}>
-        <SquarePlus /> {t('air.node.nextBlock')}
+        <SquarePlus />
+        {t('air.node.nextBlock')}
       </Item>
       <Item disabled={!last.prompt.trim()} onClick={() => plane.splitRequest(last.id)}>
-        <Split /> {t('air.node.fanOut')}
+        <Split />
+        {t('air.node.fanOut')}
       </Item>
       <Item disabled={last.status !== 'done'} onClick={() => plane.reviewAnswer(last.id)}>
-        <ScanEye /> {t('air.node.critique')}
+        <ScanEye />
+        {t('air.node.critique')}
       </Item>
       <StyledDropdownMenuSeparator />
       <Item onClick={() => plane.duplicateCards([card])}>
-        <Copy /> {t('air.node.duplicate')}
+        <Copy />
+        {t('air.node.duplicate')}
       </Item>
       <Item onClick={() => air.starBlocks(blockIdsOf([card]), !starred)}>
-        <Star /> {t(starred ? 'air.node.unstar' : 'air.node.star')}
+        <Star />
+        {t(starred ? 'air.node.unstar' : 'air.node.star')}
       </Item>
       <ShapeItems card={card} last={last} />
       <Item disabled={!last.prompt.trim()} onClick={() => crystallise(last.id)}>
-        <UserRoundPlus /> {t('air.node.crystallise')}
+        <UserRoundPlus />
+        {t('air.node.crystallise')}
       </Item>
       <Item onClick={() => void shareNode(card.blocks, card.group)}>
-        <CloudUpload /> {t('air.share.action')}
+        <CloudUpload />
+        {t('air.share.action')}
       </Item>
     </>
   );

@@ -24,7 +24,8 @@ function Items({ point, cardId }: { point: Point; cardId?: string }) {
         <NodeMenuItems card={card} />
         <StyledDropdownMenuSeparator />
         <Item variant="destructive" onClick={() => plane.askAndBin([card])}>
-          <Trash2 /> {t('air.node.bin')}
+          <Trash2 />
+          {t('air.node.bin')}
         </Item>
       </>
     );
@@ -32,20 +33,25 @@ function Items({ point, cardId }: { point: Point; cardId?: string }) {
   return (
     <>
       <Item onClick={() => plane.createAt(point, 'chat')}>
-        <MessageSquarePlus /> {t('menu.newChat')}
+        <MessageSquarePlus />
+        {t('menu.newChat')}
       </Item>
       <Item onClick={() => plane.createAt(point, 'block')}>
-        <SquarePlus /> {t('air.block')}
+        <SquarePlus />
+        {t('air.block')}
       </Item>
       <StyledDropdownMenuSeparator />
       <Item onClick={plane.showAll}>
-        <Maximize /> {t('air.showAll')}
+        <Maximize />
+        {t('air.showAll')}
       </Item>
       <Item disabled={!air.canUndo} onClick={air.undo}>
-        <Undo2 /> {t('menu.undo')}
+        <Undo2 />
+        {t('menu.undo')}
       </Item>
       <Item disabled={!air.canRedo} onClick={air.redo}>
-        <Redo2 /> {t('menu.redo')}
+        <Redo2 />
+        {t('menu.redo')}
       </Item>
     </>
   );

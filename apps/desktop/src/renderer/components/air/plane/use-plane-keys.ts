@@ -2,14 +2,16 @@ import { takeFocus } from '@velto/ui/focus';
 import { useStore } from 'jotai';
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
-import { isTextField } from '../../../actions/keybinding-context.ts';
+import { isOnCanvas, isTextField } from '../../../actions/keybinding-context.ts';
 import { CANVAS_KEYS, findPlaceKey } from '../../../actions/place-keys.ts';
+import { useAction } from '../../../actions/registry.tsx';
 import { airPanelAtom } from '../../../atoms/air.ts';
 import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useAirActions } from '../air-context.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
 import type { Card } from './cards.ts';
+import { enterCard, tabInto, tabOutOf, tabToNext, tabToTools } from './card-stops.ts';
 import { usePlaneCommands, type PlaneCommands } from './plane-commands.ts';
 import { usePlaneState, type PlaneState } from './plane-state.ts';
 import { planeElement } from './plane-view.ts';
@@ -27,17 +29,6 @@ interface Keyed {
   state: PlaneState;
   plane: PlaneCommands;
   air: AirOperations;
-}
-
-/** Cards out of view are not in the page, so the browser's own Tab would never reach them. */
-function tabToNext({ state, plane }: Keyed, selected: Card[], isBackwards: boolean): boolean {
-  const boxes = [...state.store.get(state.boxes)].toSorted(([, a], [, b]) => a.x - b.x || a.y - b.y);
-  const ids = isBackwards ? boxes.map(([id]) => id).toReversed() : boxes.map(([id]) => id);
-  const next = ids[ids.indexOf(selected.at(-1)?.id ?? '') + 1];
-  if (!next) return false;
-  plane.select([next]);
-  void plane.reveal(next);
-  return true;
 }
 
 function nudge({ plane, air }: Keyed, cards: Card[], { x, y }: Point, distance: number): void {
@@ -66,7 +57,10 @@ const NEEDS_CARDS: Partial<Record<keyof typeof CANVAS_KEYS, true>> = {
 
 /** A command that answers false has left the key to the browser. */
 const COMMANDS: Record<keyof typeof CANVAS_KEYS, Command> = {
-  next: (keyed, selected, { shiftKey }) => tabToNext(keyed, selected, shiftKey),
+  next: (keyed, selected, { shiftKey }) =>
+    (!shiftKey && tabInto(keyed, selected)) ||
+    tabToNext(keyed, selected.at(-1), shiftKey) ||
+    (!shiftKey && tabToTools()),
   open(keyed, selected) {
     const { state, plane } = keyed;
     const card = selected[0] ?? plane.cardOf(state.store.get(state.zoomedId));
@@ -83,7 +77,8 @@ const COMMANDS: Record<keyof typeof CANVAS_KEYS, Command> = {
 /** Buttons are pressed and left by these. */
 const KEYS_OF_A_BUTTON = new Set<unknown>(['next', 'open']);
 /** What has keys of its own. A panel's list has the arrows. */
-const OWN_KEYS = 'iframe, [data-air-panel], [role=radio], [role=tab], [role=slider], [role=separator], [role=option]';
+const OWN_KEYS =
+  'iframe, [data-air-panel], [role=log], [role=radio], [role=tab], [role=slider], [role=separator], [role=option]';
 
 /** What a key means on the canvas. Whoever has pressed a button there goes on with the cards. */
 function findCommand(event: KeyboardEvent): keyof typeof CANVAS_KEYS | undefined {
@@ -99,8 +94,12 @@ export function usePlaneKeys(): void {
   const state = usePlaneState();
   const plane = usePlaneCommands();
   const air = useAirActions();
+  useAction('nav.focusChat', () => enterCard({ state, plane }, (card) => open({ state, plane, air }, card)), {
+    enabled: isOnCanvas,
+  });
   useEffect(() => {
     const listen = (event: KeyboardEvent) => {
+      if (!event.defaultPrevented && tabOutOf({ state, plane }, event)) event.preventDefault();
       const command = findCommand(event);
       if (!command || event.defaultPrevented || hasOpenOverlay()) return;
       const selected = state.store.get(state.selectedCards);

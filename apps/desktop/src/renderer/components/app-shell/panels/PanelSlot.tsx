@@ -1,8 +1,8 @@
 import { cn, IconButton } from '@velto/ui';
-import { takeFocus } from '@velto/ui/focus';
+import { isFocusFree, takeFocus } from '@velto/ui/focus';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { useEffect, useMemo, type RefObject } from 'react';
+import { useEffect, useMemo, useRef, type RefObject } from 'react';
 import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
@@ -10,7 +10,7 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { airOpenAtom } from '../../../atoms/air.ts';
 import { closePanelAtom, focusedPanelIdAtom, type PanelStackEntry } from '../../../atoms/panel-stack.ts';
 import { PanelContext, type PanelContextValue } from '../../../context/PanelContext.tsx';
-import { findFocusedField } from '../../../lib/focus/aim.ts';
+import { enterChat } from '../../../lib/focus/enter-chat.ts';
 import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { useZoneRef } from '../../../lib/focus/focus-zones.ts';
 import { isAnswerInPassing } from '../../../lib/focus/interrupted-message.ts';
@@ -26,13 +26,7 @@ function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     // The actions on a selection lie over the page.
     const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
     if (batchAction) return takeFocus(batchAction);
-    // No other key leads to what stands before the composer. Its fields are a Tab away: who means to write still can.
-    const question = [...(panel?.querySelectorAll<HTMLElement>('[data-asks]') ?? [])].at(-1);
-    if (question && !question.contains(document.activeElement)) return takeFocus(question);
-    // The key that leads to the message leads from there to what one answers.
-    const conversation = panel?.querySelector<HTMLElement>('[role=log][tabindex="0"]');
-    const isWriting = panel?.contains(findFocusedField() ?? null);
-    if (conversation && (isFromStart || isWriting)) return takeFocus(conversation, { focusVisible: true });
+    if (enterChat(panel, isFromStart)) return;
     takeFocus(panel, { preventScroll: true });
     // A page with a composer takes the focus on from there.
     dispatchFocusInputEvent();
@@ -59,6 +53,13 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     // More panels than fit stand side by side, and a new one comes in at the far end.
     if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
   }, [isFocused, isOnly, section]);
+  const shownRoute = useRef(entry.route);
+  useEffect(() => {
+    if (shownRoute.current === entry.route) return;
+    shownRoute.current = entry.route;
+    // What had the focus went with the page before. Tab would begin at the far end of the window.
+    if (isFocused && isFocusFree()) takeFocus(section.current, { preventScroll: true });
+  }, [entry.route, isFocused, section]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
   const isMultiSelectActive = sessionSelection.useIsMultiSelectActive();
   const value = useMemo<PanelContextValue>(() => {

@@ -75,7 +75,7 @@ export function FreeFormInput(props: FreeFormInputProps) {
         disabled={disabled}
         onRemove={(index) => {
           void files.takeOff([files.attachments[index]!]);
-          composer.takeFocusBack();
+          composer.goOnWriting();
         }}
       />
       <AttachmentNotes attachments={files.attachments} />

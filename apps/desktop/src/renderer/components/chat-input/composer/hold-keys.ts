@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import type { SendMessageKey } from '@velto/shared/config/types';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { holdUnsaved } from '../../ui/hold-unsaved.tsx';
@@ -19,7 +20,7 @@ function openFirstField(sendMessageKey: SendMessageKey, sessionId?: string): [Fi
     field.value = '';
   });
   document.body.append(first);
-  field.focus();
+  takeFocus(field);
   return [first, field];
 }
 
@@ -60,7 +61,7 @@ export async function holdKeys<Chat extends { id: string }>(
     return chat;
   } catch (error) {
     first.remove();
-    left.focus();
+    takeFocus(left);
     const written = [...first.sent, field.value].join('\n');
     const isPlaced =
       !written.trim() || (left.tagName !== 'INPUT' && document.execCommand('insertText', false, written));

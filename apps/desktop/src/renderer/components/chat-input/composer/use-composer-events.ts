@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useEffect, type RefObject } from 'react';
 import { DRAFT_CHANGED } from '../../../lib/drafts/show-draft.ts';
 import {
@@ -28,7 +29,7 @@ export function useComposerEvents(options: ComposerEventOptions): void {
   const latest = useLatest(options);
   const { sessionId, field } = options;
   useEffect(() => {
-    if (consumePendingFocusForSession(sessionId)) field.current?.focus();
+    if (consumePendingFocusForSession(sessionId)) takeFocus(field.current);
     const listen = (name: string, handle: (detail: EventDetail, event: Event) => unknown) => {
       const listener = (event: Event) => {
         const detail = (event as CustomEvent<EventDetail>).detail ?? {};
@@ -40,14 +41,14 @@ export function useComposerEvents(options: ComposerEventOptions): void {
     const stops = [
       listen('velto:focus-input', () => {
         clearPendingFocusForSession(sessionId);
-        field.current?.focus();
+        takeFocus(field.current);
       }),
       listen(DRAFT_CHANGED, ({ text, isWriting }) => text !== undefined && latest().setText(text, isWriting)),
       listen('velto:paste-files', ({ files }, event) => {
         if (!files || !latest().addFiles(files)) return;
         // Another panel with the same chat gets them through the draft.
         event.stopImmediatePropagation();
-        field.current?.focus();
+        takeFocus(field.current);
       }),
     ];
     return () => {

@@ -1,4 +1,4 @@
-import { offerFocus } from '@velto/ui/focus';
+import { offerFocus, takeFocus } from '@velto/ui/focus';
 import { useImperativeHandle, useRef, type KeyboardEvent as ReactKeyboardEvent } from 'react';
 import { isAimedByPointer, isLetter, writesOn } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
@@ -6,7 +6,7 @@ import { isSendKey } from '../../../lib/send-key.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { useComposerAttachments } from '../attachments/use-composer-attachments.ts';
 import { useDictationInto } from '../dictation/use-dictation.ts';
-import { takeFocusBack, useStrayLetters } from '../editor/take-focus-back.ts';
+import { useStrayLetters } from '../editor/stray-letters.ts';
 import type { RichTextInputHandle, TextEdit } from '../editor/text-field.ts';
 import { useInlineMenus } from '../menus/use-inline-menus.tsx';
 import type { FreeFormInputProps } from './composer-props.ts';
@@ -100,7 +100,7 @@ export function useComposer(props: FreeFormInputProps) {
     const button = (event.target as Element).closest('button');
     // By the keyboard, a space presses the button.
     const writes = isAimedByPointer() ? writesOn(event) : isLetter(event);
-    if (writes && event.currentTarget.contains(button)) takeFocusBack(field.current);
+    if (writes && event.currentTarget.contains(button)) takeFocus(field.current);
   };
   const canSend = maySend && (text.hasText || hasExtras);
   return {
@@ -117,6 +117,6 @@ export function useComposer(props: FreeFormInputProps) {
     handleEdit,
     handleKeyDown,
     handleButtonKey,
-    takeFocusBack: () => takeFocusBack(field.current),
+    goOnWriting: () => offerFocus(field.current),
   };
 }

@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { withoutUnseen } from '@velto/shared/utils/escape-hidden';
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
@@ -60,7 +61,7 @@ export function useFirstField(composer: Composer) {
     const first = findOwn();
     // Who is already here may be at one of its buttons, or have selected something.
     const isHere = root.current?.contains(document.activeElement);
-    if (!first) return autoFocus && !isHere && !isInterrupted() ? field.current?.focus() : undefined;
+    if (!first) return autoFocus && !isHere && !isInterrupted() ? takeFocus(field.current) : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
     const finish = () => takeOver(first);
@@ -103,7 +104,7 @@ function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit
   const text = before + written.value;
   if (text !== field.value) field.setValue(text);
   field.setSelectionRange(before.length + written.selectionStart, before.length + written.selectionEnd);
-  field.focus();
+  takeFocus(field);
   first.remove();
   addFiles(files);
 }

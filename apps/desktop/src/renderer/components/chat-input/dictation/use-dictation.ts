@@ -1,4 +1,5 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import { offerFocus } from '@velto/ui/focus';
 import { useEffect, useRef, useState, type RefObject } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -8,7 +9,6 @@ import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { failWith } from '../../ui/show-failure.ts';
-import { takeFocusBack } from '../editor/take-focus-back.ts';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';
 
@@ -97,7 +97,7 @@ export function useDictationInto(field: RefObject<RichTextInputHandle | null>, d
     if (state === 'idle') return;
     if (draftId) noteUsedChat(draftId);
     // Enter there ends the recording, and a second one sends.
-    takeFocusBack(field.current);
+    offerFocus(field.current);
   }, [state, field, draftId]);
   return dictation;
 }

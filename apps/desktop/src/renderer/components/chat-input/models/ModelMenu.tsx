@@ -97,20 +97,18 @@ function ThinkingMenu({
   );
 }
 
-export function ModelMenu({ onClosed, ...props }: ModelProps & { onClosed?: () => void }) {
+export function ModelMenu(props: ModelProps) {
   const [open, setOpen] = useState(false);
   const picker = useModelPicker(props);
   return (
     <PopupMenu
       open={open}
       onOpenChange={setOpen}
-      onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}
       trigger={<ModelTrigger picker={picker} />}
       side="top"
       align="end"
       sideOffset={8}
       minWidth="min-w-64"
-      {...(onClosed && { finalFocus: false })}
     >
       {picker.mode === 'unavailable' ? (
         <ConnectionUnavailable onLeave={() => setOpen(false)} />

@@ -31,21 +31,18 @@ interface PermissionModeDropdownProps {
   permissionMode: PermissionMode;
   modes?: readonly PermissionMode[];
   onPermissionModeChange: (mode: PermissionMode) => void;
-  /** Takes over the focus, which otherwise goes back to the button. */
-  onClosed?: () => void;
 }
 
 export function PermissionModeDropdown({
   permissionMode,
   modes = PERMISSION_MODE_ORDER,
   onPermissionModeChange,
-  onClosed,
 }: PermissionModeDropdownProps) {
   const { t } = useTranslation();
   const hotkey = useHotkeyLabel('chat.cyclePermissionMode') ?? undefined;
   const { name } = MODE_KEYS[permissionMode];
   return (
-    <DropdownMenu onOpenChangeComplete={(isOpen) => !isOpen && onClosed?.()}>
+    <DropdownMenu>
       <Hint label={t('mode.permissionMode')} hotkey={hotkey}>
         <span className="flex shrink-0">
           <DropdownMenuTrigger>
@@ -65,7 +62,7 @@ export function PermissionModeDropdown({
           </DropdownMenuTrigger>
         </span>
       </Hint>
-      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92" {...(onClosed && { finalFocus: false })}>
+      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92">
         <DropdownMenuLabel>{t('mode.permissionMode')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup
           value={permissionMode}

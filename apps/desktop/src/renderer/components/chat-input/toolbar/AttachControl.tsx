@@ -10,11 +10,9 @@ interface AttachControlProps {
   disabled?: boolean;
   onFiles: (files: File[]) => void;
   onPaths: (paths: string[]) => void;
-  /** Gets the focus instead of the button, for the words that belong to the files. */
-  onClosed: () => void;
 }
 
-export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachControlProps) {
+export function AttachControl({ disabled, onFiles, onPaths }: AttachControlProps) {
   const { t } = useTranslation();
   const picker = useRef<HTMLInputElement>(null);
   const hasBrowsers = useAtomValue(hasFilesMediaOverlayAtom);
@@ -36,13 +34,7 @@ export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachCo
   return (
     <>
       {hasBrowsers ? (
-        <PopupMenu
-          onOpenChangeComplete={(isOpen) => !isOpen && onClosed()}
-          trigger={button}
-          side="top"
-          sideOffset={8}
-          finalFocus={false}
-        >
+        <PopupMenu trigger={button} side="top" sideOffset={8}>
           <MenuEntry icon={Upload} label={t('composer.fromComputer')} onClick={openDialog} />
           <MenuEntry icon={Files} label={t('composer.fromFiles')} onClick={() => browse('files')} />
           <MenuEntry icon={Images} label={t('composer.fromMedia')} onClick={() => browse('media')} />
@@ -59,7 +51,6 @@ export function AttachControl({ disabled, onFiles, onPaths, onClosed }: AttachCo
           onFiles([...(target.files ?? [])]);
           // Otherwise the same file, chosen again, would be no change.
           target.value = '';
-          onClosed();
         }}
       />
     </>

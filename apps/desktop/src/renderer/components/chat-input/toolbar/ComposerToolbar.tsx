@@ -1,3 +1,4 @@
+import { takeFocus } from '@velto/ui/focus';
 import { cn, IconButton } from '@velto/ui';
 import { ArrowUp, LayoutGrid, PencilLine, Square } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
@@ -21,7 +22,7 @@ import { ToolbarStatusSlot } from './ToolbarStatusSlot.tsx';
 
 type ToolbarProps = FreeFormInputProps & { composer: Composer };
 
-function ContextControls({ composer: { root, files, sources: selection, takeFocusBack }, ...props }: ToolbarProps) {
+function ContextControls({ composer: { root, files, sources: selection, goOnWriting }, ...props }: ToolbarProps) {
   const { t } = useTranslation();
   const { compactMode, permissionMode = 'ask', onPermissionModeChange, onWorkingDirectoryChange, sources = [] } = props;
   const FolderSelector = compactMode ? CompactWorkingDirectorySelector : WorkingDirectorySelector;
@@ -34,15 +35,16 @@ function ContextControls({ composer: { root, files, sources: selection, takeFocu
           modes={props.permissionModes}
           permissionMode={permissionMode}
           onPermissionModeChange={onPermissionModeChange}
-          onClosed={takeFocusBack}
         />
       )}
       {!props.hideAttachments && (
         <AttachControl
           disabled={props.disabled}
-          onFiles={files.add}
+          onFiles={(chosen) => {
+            files.add(chosen);
+            goOnWriting();
+          }}
           onPaths={files.attachByPath}
-          onClosed={takeFocusBack}
         />
       )}
       {props.onSelectFromCatalog && (
@@ -66,10 +68,7 @@ function ContextControls({ composer: { root, files, sources: selection, takeFocu
           workingDirectory={props.workingDirectory}
           sessionFolderPath={props.sessionFolderPath}
           workspaceId={props.workspaceId}
-          onWorkingDirectoryChange={(path) => {
-            onWorkingDirectoryChange(path);
-            takeFocusBack();
-          }}
+          onWorkingDirectoryChange={onWorkingDirectoryChange}
         />
       )}
     </>
@@ -90,7 +89,7 @@ function SendControls({ composer, isProcessing, isEscapeArmed, onStop, sendMessa
           className="text-foreground ring-line-strong ring-1 ring-inset"
           onClick={() => {
             onStop();
-            composer.takeFocusBack();
+            composer.goOnWriting();
           }}
         />
       )}
@@ -116,12 +115,13 @@ export function ComposerToolbar(props: ToolbarProps) {
     : '@container/toolbar relative px-2.5 pt-1 pb-2.5';
   return (
     <div
-      className={cn('flex items-center gap-1 max-[400px]:gap-0', layout)}
+      // Where a request was answered a moment ago, one press too many would open the menu of the modes, and choose there.
+      className={cn('in-data-returning:no-hasty-clicks flex items-center gap-1 max-[400px]:gap-0', layout)}
       onMouseDown={(event) => {
         if (event.target !== event.currentTarget) return;
         // The frame looks like one field: a click beside the buttons is meant for the text.
         event.preventDefault();
-        composer.field.current?.focus();
+        takeFocus(composer.field.current);
       }}
     >
       <div className={isCollapsedInCompact ? 'hidden' : 'contents'}>
@@ -129,7 +129,7 @@ export function ComposerToolbar(props: ToolbarProps) {
         <span className="pointer-events-none min-w-0 flex-1" />
         <ContextUsageBadge {...props} />
         {onModelChange && !hasConnection && <ConnectModelButton />}
-        {picksModel && !compactMode && <ModelMenu {...props} onClosed={composer.takeFocusBack} />}
+        {picksModel && !compactMode && <ModelMenu {...props} />}
         {picksModel && compactMode && props.enableCompactModelPicker && <CompactModelSelector {...props} />}
         {!props.disabled && <DictationButton {...composer.dictation} />}
       </div>

@@ -14,7 +14,6 @@ interface ModeControlProps {
   /** Those on offer, if not all. */
   modes?: readonly PermissionMode[];
   onPermissionModeChange: (mode: PermissionMode) => void;
-  onClosed: () => void;
 }
 
 /** The mode of one message field, as a button and as the key in it. */

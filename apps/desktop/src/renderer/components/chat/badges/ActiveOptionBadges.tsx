@@ -36,7 +36,6 @@ export const ActiveOptionBadges = memo(function ActiveOptionBadges(props: Active
               <LabelBadge
                 label={label}
                 value={rawValue}
-                sessionId={sessionId}
                 onAutoOpen={label.valueType && label.id === autoOpenLabelId ? () => setAdded(null) : undefined}
                 onValueChange={(value) => change(sessionLabels.with(index, formatLabelEntry(label.id, value)))}
                 onRemove={() => change(sessionLabels.toSpliced(index, 1))}

@@ -5,7 +5,6 @@ import { flushSync } from 'react-dom';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { bringsText, findFocusedField } from '../../../lib/focus/aim.ts';
-import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { isSendKey } from '../../../lib/send-key.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Button } from '../../ui/button.tsx';
@@ -60,7 +59,6 @@ function useNote({ sessionId, passage, onClose }: AnnotationPopupProps) {
     // In a field it would take the caret, and every key after it.
     if (!findFocusedField()) getSelection()?.removeAllRanges();
     onClose();
-    returnToComposer(sessionId);
     afterwards?.();
   };
   const store = () =>
@@ -138,7 +136,6 @@ export function AnnotationPopup(props: AnnotationPopupProps) {
         anchor={anchor}
         side="top"
         align="start"
-        finalFocus={false}
         sideOffset={6}
         sticky={isWriting}
         initialFocus={isWriting}

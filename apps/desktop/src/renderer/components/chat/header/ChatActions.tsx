@@ -7,7 +7,6 @@ import { kanbanEditorTargetAtom } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { WorkingDirectorySelector } from '../../chat-input/index.ts';
 import { getState, StatusMark, useSessionStatuses, useStatusLabel } from '../../entities/statuses/session-status.tsx';
@@ -19,20 +18,15 @@ import { SessionInfoPopover } from '../SessionInfoPopover.tsx';
 import { ShareMenu } from './ShareMenu.tsx';
 
 interface StateBadgeProps {
-  sessionId: string;
   currentSessionStatus?: string;
   onSessionStatusChange: (statusId: string) => void;
 }
 
 /** A chat's status, with the menu that changes it. A status that the workspace lacks is not shown as another. */
-export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessionStatusChange }: StateBadgeProps) {
+export function StateBadgeFromStatus({ currentSessionStatus, onSessionStatusChange }: StateBadgeProps) {
   const states = useSessionStatuses();
   const labelOf = useStatusLabel();
-  const [isOpen, setIsOpen] = useState(false);
-  const setOpen = (open: boolean) => {
-    setIsOpen(open);
-    if (!open) returnToComposer(sessionId);
-  };
+  const [isOpen, setOpen] = useState(false);
   const state = getState(currentSessionStatus || 'todo', states);
   if (!state) return null;
   const choose = (statusId: string) => {
@@ -53,7 +47,7 @@ export function StateBadgeFromStatus({ sessionId, currentSessionStatus, onSessio
           showChevron
         />
       </PopoverTrigger>
-      <PopoverContent aria-label={labelOf(state)} align="end" finalFocus={false} className="w-auto p-0">
+      <PopoverContent aria-label={labelOf(state)} align="end" className="w-auto p-0">
         <SessionStatusMenu states={states} activeState={state.id} onSelect={choose} />
       </PopoverContent>
     </Popover>
@@ -114,11 +108,10 @@ export const ChatActions = memo(function ChatActions({ meta, folderPath, onSelec
     navigate(routes.view.board());
   };
   return (
-    <>
+    <div data-beside-message className="contents">
       {taskSlug && !parentSessionId && <IconButton icon={<Pencil />} label={t('kanban.editTask')} onClick={editTask} />}
       {!isCompactMode && (
         <StateBadgeFromStatus
-          sessionId={id}
           currentSessionStatus={sessionStatus}
           onSessionStatusChange={(statusId) => onSessionStatusChange(id, statusId)}
         />
@@ -126,6 +119,6 @@ export const ChatActions = memo(function ChatActions({ meta, folderPath, onSelec
       {!isCompactMode && <FolderButton meta={meta} folderPath={folderPath} />}
       <FilesPopoverButton sessionId={id} />
       {!isCompactMode && <ShareMenu sessionId={id} sharedUrl={sharedUrl} onSelectMessages={onSelectMessages} />}
-    </>
+    </div>
   );
 }, showTheSame);

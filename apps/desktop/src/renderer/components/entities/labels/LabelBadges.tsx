@@ -58,22 +58,20 @@ export function LabelBadge({ onAutoOpen, ...props }: LabelBadgeProps) {
 
 interface LabelBadgeRowProps extends Entries {
   labels: LabelConfig[];
-  sessionId?: string;
   className?: string;
 }
 
 /** The labels above a composer. It works by position, so two entries of one label stay apart. */
-export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, sessionId, className }: LabelBadgeRowProps) {
+export function LabelBadgeRow({ sessionLabels, labels, onLabelsChange, className }: LabelBadgeRowProps) {
   const byId = useMemo(() => new Map(flattenLabels(labels).map((label) => [label.id, label])), [labels]);
   if (sessionLabels.length === 0) return null;
   return (
-    <div className={cn('flex flex-wrap gap-1.5', className)}>
+    <div data-beside-message className={cn('flex flex-wrap gap-1.5', className)}>
       {sessionLabels.map(parseLabelEntry).map(({ id, rawValue }, index) => (
         <LabelBadge
           key={`${id}-${index}`}
           label={byId.get(id) ?? { id, name: id }}
           value={rawValue}
-          sessionId={sessionId}
           onValueChange={(value) => onLabelsChange?.(sessionLabels.with(index, formatLabelEntry(id, value)))}
           onRemove={() => onLabelsChange?.(sessionLabels.toSpliced(index, 1))}
         />

@@ -4,7 +4,6 @@ import { ExternalLink, Trash2 } from 'lucide-react';
 import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { isLeft } from '../../../lib/focus/field-focus.ts';
-import { returnToComposer } from '../../../lib/focus/interrupted-message.ts';
 import { openLabelLink } from '../../../lib/links/label-link.ts';
 import { useLastSave } from '../../../lib/use-last-save.ts';
 import { Input } from '../../ui/input.tsx';
@@ -20,8 +19,6 @@ export interface LabelValuePopoverProps {
   onRemove?: () => void;
   open: boolean;
   onOpenChange: (open: boolean) => void;
-  /** Whose composer gets the focus back. */
-  sessionId?: string;
   children?: TriggerElement;
   /** Where it stands without a trigger. */
   anchor?: Element;
@@ -92,34 +89,24 @@ function ValueEditor({ name, type, value = '', onValueChange, close }: EditorPro
 
 /** Edits the value of a session's label, or takes the label off. */
 export function LabelValuePopover(props: LabelValuePopoverProps) {
-  const { label, value, onValueChange, onRemove, open, onOpenChange, sessionId, anchor, children } = props;
+  const { label, value, onValueChange, onRemove, open, onOpenChange, anchor, children } = props;
   const { t } = useTranslation();
-  const setOpen = (isOpen: boolean) => {
-    onOpenChange(isOpen);
-    if (!isOpen && sessionId) returnToComposer(sessionId);
-  };
   const remove = () => {
-    setOpen(false);
+    onOpenChange(false);
     onRemove?.();
   };
   const action = `${menuItemClass()} hover:bg-fill-2 focus-visible:bg-fill-2 w-full`;
   return (
-    <Popover open={open} modal={!children} onOpenChange={setOpen}>
+    <Popover open={open} modal={!children} onOpenChange={onOpenChange}>
       {children && <PopoverTrigger>{children}</PopoverTrigger>}
-      <PopoverContent
-        anchor={anchor}
-        align="start"
-        aria-label={label.name}
-        {...(sessionId && { finalFocus: false })}
-        className="w-auto min-w-44 p-1"
-      >
+      <PopoverContent anchor={anchor} align="start" aria-label={label.name} className="w-auto min-w-44 p-1">
         {label.valueType && (
           <ValueEditor
             name={label.name}
             type={label.valueType}
             value={value}
             onValueChange={onValueChange}
-            close={() => setOpen(false)}
+            close={() => onOpenChange(false)}
           />
         )}
         {label.valueType === 'link' && value && (

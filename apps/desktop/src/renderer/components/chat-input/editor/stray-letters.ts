@@ -1,4 +1,4 @@
-import { offerFocus } from '@velto/ui/focus';
+import { takeFocus } from '@velto/ui/focus';
 import { useEffect, type RefObject } from 'react';
 import { bringsText, isAimedByPointer } from '../../../lib/focus/aim.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
@@ -6,11 +6,6 @@ import { useLatest } from '../../../lib/use-latest.ts';
 import type { RichTextInputHandle } from './text-field.ts';
 
 const IN_USE = 'input, textarea, [contenteditable="true"], [role=menu][data-open]';
-
-/** Not from what the user has turned to meanwhile, and not where it would raise a keyboard on the screen. */
-export function takeFocusBack(field: RichTextInputHandle | null): void {
-  if (!matchMedia('(pointer: coarse)').matches) offerFocus(field);
-}
 
 /** A panel has the focus itself once its empty space is clicked on. */
 const NOWHERE = 'body, [data-panel-role]';
@@ -48,7 +43,7 @@ export function useStrayLetters(
       isAfterSpace = event.key === ' ';
       if (!bringsText(event)) return;
       latestShow()?.();
-      takeFocusBack(field.current);
+      takeFocus(field.current);
       if (isNextWord) endWord(field.current);
     };
     document.addEventListener('keydown', listen);

@@ -1,0 +1,195 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
+import type { Page } from 'playwright-core';
+import { expect, test } from 'vitest';
+import { actionList } from '../src/renderer/actions/definitions.ts';
+import type { ClientApi } from '../src/transport/client-api.ts';
+import { button, composer, draftOf, said, setUpDesktop, turnEnded } from './support/index.ts';
+
+/** In the page, where the functions given to `evaluate` run. */
+declare const desktopAPI: ClientApi;
+
+// Nobody touches the mouse here.
+let used: UsedHome;
+const desktop = setUpDesktop({ prepare: (home) => void (used = seedUsedHome(home, { chats: 3, longChats: [] })) });
+
+const go = (route: string) =>
+  desktop.page.evaluate((detail) => dispatchEvent(new CustomEvent('velto-agent-navigate', { detail })), { route });
+
+const call = (name: string, input: object) => ({ tools: [{ name, input: input as Record<string, unknown> }] });
+const focused = (page: Page) => page.locator(':focus');
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await desktop.page.keyboard.press(key);
+}
+
+/** Goes on by Tab until the control with this name has the focus. */
+async function tabTo(name: RegExp | string): Promise<void> {
+  const { page } = desktop;
+  const wanted = page.getByRole('button', { name }).and(focused(page));
+  for (let count = 0; count < 40; count++) {
+    await press('Tab');
+    if ((await wanted.count()) > 0) return;
+  }
+  throw new Error(`Tab never comes to ${name}`);
+}
+
+/** A question takes no key in its first moment, which each hasty press begins anew. */
+async function answer(name: string): Promise<void> {
+  const wanted = button(desktop.page, name).and(focused(desktop.page));
+  await tabTo(name);
+  const pressed = async () => {
+    if ((await wanted.count()) > 0) await press('Enter');
+    return wanted.count();
+  };
+  await expect.poll(pressed, { interval: 700 }).toBe(0);
+}
+
+test('a chat is started and read, its questions are answered, and what it made is looked at and copied', async () => {
+  const { page, home } = desktop;
+  await composer(page).waitFor();
+  await press('Control+n');
+  await page.getByText('Fix the invoice', { exact: false }).last().waitFor();
+  const list = join(home.path, 'list.txt');
+  writeFileSync(list, 'one\n');
+  desktop.answer(
+    call('Read', { file_path: list }),
+    call('Edit', { file_path: list, old_string: 'one', new_string: 'two' }),
+    (conversation) => {
+      const planPath = join(/\/[^"\\ ]*\/plans/.exec(conversation)![0], 'plan.md');
+      mkdirSync(dirname(planPath), { recursive: true });
+      writeFileSync(planPath, '# Count on');
+      return call('mcp__session__SubmitPlan', { planPath });
+    },
+    { text: `${'A long line.\n\n'.repeat(80)}The end.` },
+  );
+  await page.keyboard.type('Count');
+  await press('Enter');
+  await expect.poll(() => button(page, 'Allow').isEnabled()).toBe(true);
+  await answer('Allow');
+  await button(page, 'Accept plan').waitFor();
+  expect(readFileSync(list, 'utf8')).toBe('two\n');
+  await press('Control+3');
+  await answer('Accept plan');
+  await said(page, 'The end.').waitFor();
+  await turnEnded(page);
+
+  const log = page.getByRole('log');
+  const top = () => log.evaluate(({ scrollTop }) => scrollTop);
+  const atEnd = await top();
+  await press('PageUp');
+  await expect.poll(top).toBeLessThan(atEnd);
+  await press('End');
+  await expect.poll(top).toBe(atEnd);
+  await press('Control+3');
+  await tabTo('Copy');
+  await press('Enter');
+  await press('Control+3', 'Control+v');
+  await expect.poll(() => draftOf(page)).toContain('The end.');
+  await press('Control+a', 'Delete');
+
+  await press('Control+3', 'Home');
+  await expect.poll(top).toBe(0);
+  await tabTo(/1 file changed/);
+  await press('Enter');
+  await page.getByRole('dialog').getByText('two').waitFor();
+  await press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  expect(await focused(page).textContent()).toContain('1 file changed');
+
+  await press('Control+f');
+  await page.keyboard.type('the end');
+  await said(page, '1 / 1').waitFor();
+  await press('Escape');
+});
+
+test('a task is moved', async () => {
+  const { page } = desktop;
+  await page.evaluate(() => dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'board' } })));
+  await page.getByRole('article').first().waitFor();
+  await tabTo(/^Change status: To do/);
+  const task = await focused(page).locator('xpath=ancestor::article').getAttribute('aria-label');
+  await press('Enter');
+  await page.keyboard.type('done');
+  await press('Enter');
+  await page.getByRole('article', { name: task! }).getByRole('button', { name: 'Change status: Done' }).waitFor();
+  // The next key is still meant for this task.
+  await expect.poll(() => focused(page).locator('xpath=ancestor::article').getAttribute('aria-label')).toBe(task);
+});
+
+const PRESSES: Readonly<Record<string, string>> = {
+  mod: 'Control',
+  shift: 'Shift',
+  left: 'ArrowLeft',
+  right: 'ArrowRight',
+  tab: 'Tab',
+  escape: 'Escape',
+};
+const pressOf = (hotkey: string) =>
+  hotkey
+    .split('+')
+    .map((token) => PRESSES[token] ?? token)
+    .join('+');
+/** The end of the application, and a window for each press. */
+const NOT_HERE = new Set(['app.quit', 'app.newWindow']);
+const hotkeys = new Set(
+  actionList.filter(({ id }) => !NOT_HERE.has(id)).map(({ defaultHotkey }) => pressOf(defaultHotkey!)),
+);
+
+const OPEN = ':is([role=dialog]:not([data-slot=toast]), [role=menu]):not([data-closed])';
+
+const focusOn = (selector: string) => desktop.page.locator(selector).first().focus();
+async function open(key: string): Promise<void> {
+  await press(key);
+  await desktop.page.locator(OPEN).first().waitFor();
+}
+
+test.each<[place: string, enter: () => Promise<void>]>([
+  ['a message', () => focusOn('[data-editor] [contenteditable]')],
+  ['a button beside it', () => focusOn('[data-composer] button')],
+  ['a row', () => press('Control+2')],
+  ['the conversation', () => focusOn('[role=log]')],
+  ['a form', () => press('Control+2').then(() => open('r'))],
+  ['a menu', () => press('Control+2').then(() => open('Shift+F10'))],
+  [
+    'the canvas',
+    async () => {
+      await press('Control+e');
+      await focusOn('[data-air-plane]');
+    },
+  ],
+])('in %s no command writes, sends or changes anything', async (place, enter) => {
+  const { page, model } = desktop;
+  const stored = () =>
+    page.evaluate(async (ids) => {
+      const chats = (await desktopAPI.getSessions()).filter(({ id }) => ids.includes(id));
+      return chats.map(({ name, sessionStatus, permissionMode }) => ({ name, sessionStatus, permissionMode }));
+    }, used.chatIds);
+  const chat = `allSessions/session/${used.chatIds[0]}`;
+  const closers = page.locator('[data-panel-role=content] header').getByRole('button', { name: 'Close' });
+  /** A command may have opened a dialog, the canvas, a new chat or a panel, some of them a moment later. */
+  const comeBack = async () => {
+    if ((await page.locator(`${OPEN}, #air:not([inert])`).count()) > 0) await press('Escape');
+    else if ((await closers.count()) > 0) await closers.last().click({ timeout: 1000 });
+    else if (!page.url().includes(encodeURIComponent(chat))) await go(chat);
+    else return draftOf(page);
+    return undefined;
+  };
+  const toChat = () => expect.poll(() => comeBack().catch(() => undefined)).toBe('Half a thought');
+  await go(chat);
+  await composer(page).fill('Half a thought');
+  const [before, requests] = [await stored(), model.requests.length];
+  for (const hotkey of hotkeys) {
+    await toChat();
+    await enter();
+    await press(hotkey);
+  }
+  await toChat();
+  expect(model.requests).toHaveLength(requests);
+  // There Shift+Tab changes the mode, which stands beside the text.
+  const [first, ...others] = await stored();
+  expect([place === 'a message' ? { ...first, permissionMode: before[0]!.permissionMode } : first, ...others]).toEqual(
+    before,
+  );
+});
