@@ -1,4 +1,4 @@
-import { flowFolders } from '@velto/shared/flows/folders';
+import { flowFolders, listFlowSlugs } from '@velto/shared/flows/folders';
 import { replayFlowRunLog } from '@velto/shared/flows/run-log';
 import {
   newFlowRunId,
@@ -6,6 +6,7 @@ import {
   readRunSpec,
   sessionIdsOfRun,
   sweepFlowRuns,
+  type SweptRun,
 } from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
 import { deleteFlow, loadFlowSpec } from '@velto/shared/flows/storage';
@@ -63,9 +64,12 @@ export class FlowRunner {
   deleteFlow(slug: string): boolean {
     this.#forgetTerminated();
     const ended = flowFolders.listRunIds(this.root, slug).filter((runId) => !this.get(slug, runId));
-    const sessionIds = ended.flatMap((runId) => sessionIdsOfRun(flowFolders.run(this.root, slug, runId)));
+    const runs = ended.map((runId) => ({
+      runId,
+      sessionIds: sessionIdsOfRun(flowFolders.run(this.root, slug, runId)),
+    }));
     if (!deleteFlow(this.root, slug)) return false;
-    this.#deleteSessions(sessionIds);
+    this.#deleteSessionsOf(runs);
     for (const run of this.#runs) if (run.slug === slug) inBackground(this.#deleteSessionsAtEnd(run));
     return true;
   }
@@ -145,9 +149,7 @@ export class FlowRunner {
 
   #sweepRetention({ retention = DEFAULT_FLOW_RETENTION }: FlowSpec, slug: string): void {
     const protect = new Set([...this.#runs].map(({ runId }) => runId));
-    for (const { sessionIds } of sweepFlowRuns(this.root, slug, retention, { protect })) {
-      this.#deleteSessions(sessionIds);
-    }
+    this.#deleteSessionsOf(sweepFlowRuns(this.root, slug, retention, { protect }));
   }
 
   /** The run's log went with its flow, so only the sites still name all of them. */
@@ -155,6 +157,13 @@ export class FlowRunner {
     if (!(await run.waitUntilSettled()).settled) return;
     const sites = [...this.#sites].filter(([, site]) => site.slug === run.slug && site.runId === run.runId);
     this.#deleteSessions(sites.filter(([, { stepId }]) => stepId).map(([sessionId]) => sessionId));
+  }
+
+  /** Of a flow whose folder somebody copied, the runs are those of the other as well. */
+  #deleteSessionsOf(runs: readonly SweptRun[]): void {
+    if (runs.length === 0) return;
+    const others = listFlowSlugs(this.root).flatMap((slug) => flowFolders.listRunIds(this.root, slug));
+    this.#deleteSessions(runs.flatMap(({ runId, sessionIds }) => (others.includes(runId) ? [] : sessionIds)));
   }
 
   /** The sessions of steps are in no list, so nothing else would ever delete them. */

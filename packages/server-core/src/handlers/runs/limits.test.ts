@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { cpSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
@@ -69,6 +69,11 @@ test('old runs go with their hidden sessions, and so does a deleted flow', async
   await saveFlow({ retention: 1, steps: steps('a') });
   for (const runId of ['r1', 'r2', 'r3']) await flowEnd(await runFlow({ runId }));
   expect(await call('flows:listRuns', 'f')).toMatchObject([{ runId: 'r3' }, { runId: 'r2' }]);
+  await until(() => expect(sessions()).toHaveLength(2));
+  // Those of a folder that somebody copied are still the other's.
+  cpSync(join(root(), 'flows/f'), join(root(), 'flows/f copy'), { recursive: true });
+  await call('flows:delete', 'f copy');
+  await flowEnd(await runFlow({ runId: 'r4' }));
   await until(() => expect(sessions()).toHaveLength(2));
   await call('flows:delete', 'f');
   await until(() => expect(sessions()).toEqual([]));
