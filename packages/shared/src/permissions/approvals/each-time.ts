@@ -18,7 +18,7 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   if (RUNNERS.has(base) || SETS_VARIABLE.test(text)) return true;
   const values = words.map(({ value }) => value);
   if (base === 'git' && isRareGit(values.slice(1))) return true;
-  return isRisky(values) || (!STARTS_NO_OTHER.test(text) && startsRisky(command));
+  return isRisky(values) || cannotBeUndone(command) || (!STARTS_NO_OTHER.test(text) && startsRisky(command));
 }
 
 const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
@@ -32,8 +32,17 @@ const GH_RISKS = new RegExp(
   ].join('|')})`,
   'i',
 );
-/** Whatever the program, these put the user's work where others get it, or throw it away. */
-const CANNOT_BE_UNDONE = /^(?:(?:un)?publish|push|upload|deploy|destroy|delete|prune)$/;
+const wordsOf = (command: SimpleCommand) => argumentsOf(command).flatMap(({ value }) => value.split(/[=\s]+/));
+
+const TAKES_ONLY_NAMES = /^(?:git|g?sed|mkdir|touch|tee)$/;
+const FOR_GOOD = /^(?:(?:un)?publish|push|upload|deploy|destroy|delete|prune)$/;
+
+/** Whatever the program, its first words tell whether it puts the user's work where others get it, or throws it away. */
+function cannotBeUndone(command: SimpleCommand): boolean {
+  const actions = wordsOf(command).filter((word) => !word.startsWith('-'));
+  const isAction = !TAKES_ONLY_NAMES.test(commandBaseName(command.name));
+  return isAction && actions.slice(0, 2).some((word) => FOR_GOOD.test(word));
+}
 
 function isRisky(words: Words): boolean {
   const base = commandBaseName(words[0] ?? '');
@@ -51,9 +60,6 @@ function isRisky(words: Words): boolean {
  * where in their words it stands, so it may be anywhere.
  */
 function startsRisky(command: SimpleCommand): boolean {
-  const words = argumentsOf(command).flatMap(({ value }) => value.split(/[=\s]+/));
-  const actions = words.filter((word) => !word.startsWith('-')).slice(0, 2);
-  return (
-    actions.some((action) => CANNOT_BE_UNDONE.test(action)) || words.some((_word, index) => isRisky(words.slice(index)))
-  );
+  const words = wordsOf(command);
+  return words.some((_word, index) => isRisky(words.slice(index)));
 }

@@ -9,7 +9,8 @@ import { programFolders } from './seen-places.ts';
 /** No program takes these for more than a name, a number or a path. */
 const PLAIN_WORD = /^[\p{L}\p{N}\p{M}_./@:=,+^{}#~*?[\]-]*$/u;
 /** Which version is wanted, the address of a page, and how many processors there are. */
-const IN_PLAIN_WORD = /[<>!~^]=?(?=\d)|\$\(nproc\)|\b(?:https?|wss?|ssh|git|ftp):\/\/(?!\S*\/\.\.)[\w./:@?&=%~+#-]+/g;
+const IN_PLAIN_WORD =
+  /[<>!~^]=?(?=\d)|\$\(nproc\)|\b(?:https?|wss?|ssh|git|ftp):\/\/(?!\S*\/\.\.)[\w.@-]+(?::\d+)?(?:\/[\w./@?&=%~+#-]*)?/g;
 
 export const withoutAddresses = (word: string): string => word.replace(IN_PLAIN_WORD, '');
 

@@ -21,8 +21,8 @@ function gluedTo(option: string): string[] {
   return values.filter((value) => !isAbsolute(value) || existsSync(`/${value.split('/')[1]}`));
 }
 
-/** As in "--output=a", "-v/a:/b" and "@a". */
-const BETWEEN_NAMES = /[=,:;@#\s]+/;
+/** As in "--output=a", "-v/a:/b", "@a" and "[/a]". */
+const BETWEEN_NAMES = /[=,:;@#\s]+|[[{](?=[~/.])/;
 
 const namesIn = (word: string): string[] =>
   [word, ...withoutAddresses(word).split(BETWEEN_NAMES)]
@@ -47,6 +47,8 @@ const PRINTS_WORD = /^(?:-n )?(?:'?%s(?:\\n)?'? )?[\w.-]*(?:\\n)?$/;
 const MOST_FOLDERS = 50;
 /** Each costs a look at the disk. */
 const MOST_PLACES = 3000;
+/** Each may go through hundreds of folders. */
+const MOST_PATTERNS = 50;
 
 /** Follows a line from command to command, and through the folders in which each of them may run. */
 export class ToldThings {
@@ -55,6 +57,7 @@ export class ToldThings {
   /** Where the command is that was followed last. */
   #folders: readonly string[];
   #places = 0;
+  #patterns = 0;
 
   constructor(shellFolder: string, isFar: (path: string) => boolean) {
     this.#isFar = isFar;
@@ -129,6 +132,8 @@ export class ToldThings {
 
   #find(pattern: string): string[] | undefined {
     const names: string[] = [];
+    this.#patterns += this.#folders.length;
+    if (this.#patterns > MOST_PATTERNS) return undefined;
     for (const folder of this.#folders) {
       const path = expandHome(pattern);
       const found = findFiles(isAbsolute(path) ? path : `${folder}/${path}`, this.#isFar);

@@ -4,7 +4,8 @@ import { dirname, join, resolve } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { getAppPermissionsDir, getWorkspacePermissionsPath } from '../rules/permissions-paths.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
-import { placeOf } from '../../workspaces/places.ts';
+import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
+import { isWorkspaceFile, placeOf } from '../../workspaces/places.ts';
 import { agentSettingsFolder } from '../approvals/seen-places.ts';
 import { findStartedFiles, SHELL_FILES } from './started-files.ts';
 
@@ -53,8 +54,14 @@ export interface WorkPlace {
   workingDirectory: string;
 }
 
+const sourceFolders = ({ workspaceRootPath }: WorkPlace) => {
+  const folder = getWorkspaceSourcesPath(workspaceRootPath);
+  return attempt(() => readdirSync(folder), []).map((name) => join(folder, name));
+};
+
 /** What starts by itself or says what agents may do, as far as an approved line could reach it. */
-export function listSettingsFiles({ workingDirectory }: WorkPlace): string[] {
+export function listSettingsFiles(place: WorkPlace): string[] {
+  const { workingDirectory, workspaceRootPath } = place;
   const inHome = (names: readonly string[]) => names.map((name) => join(homedir(), name));
   const inProject = (names: readonly string[]) => names.map((name) => join(workingDirectory, name));
   const inGit = gitFolders(workingDirectory).flatMap((folder) => [
@@ -76,17 +83,17 @@ export function listSettingsFiles({ workingDirectory }: WorkPlace): string[] {
     ...ofAgents,
     ...ofAgentsBelow,
     ...findStartedFiles(workingDirectory),
+    ...ACTING_FILES.map((name) =>
+      isWorkspaceFile(name) ? placeOf(workspaceRootPath, name) : join(workspaceRootPath, name),
+    ),
+    ...sourceFolders(place).map((folder) => join(folder, 'config.json')),
   ];
 }
 
 /** What this program itself acts by. */
-export function listFollowedFiles({ workspaceRootPath }: WorkPlace): string[] {
-  const sources = getWorkspaceSourcesPath(workspaceRootPath);
-  const names = attempt(() => readdirSync(sources), []);
-  return [
-    join(getAppPermissionsDir(), 'default.json'),
-    getWorkspacePermissionsPath(workspaceRootPath),
-    placeOf(workspaceRootPath, 'automations.json'),
-    ...names.map((name) => join(sources, name, 'permissions.json')),
-  ];
-}
+export const listFollowedFiles = (place: WorkPlace): string[] => [
+  join(getAppPermissionsDir(), 'default.json'),
+  getWorkspacePermissionsPath(place.workspaceRootPath),
+  placeOf(place.workspaceRootPath, 'automations.json'),
+  ...sourceFolders(place).map((folder) => join(folder, 'permissions.json')),
+];
