@@ -18,10 +18,13 @@ export async function resolveAttachments(
     if (!read) continue;
     const file = { ...read, name: fileName || read.name };
     // Every unknown kind counts as text, and text is cut short; the stored copy has to be the very bytes.
-    const base64 = file.base64 ?? (await readFile(file.path, 'base64'));
-    const stored = await storeAttachment(workspaceId, sessionId, { ...file, base64 });
-    const { storedPath, markdownPath, resizedBase64 } = stored;
-    attachments.push({ ...file, path: storedPath, storedPath, markdownPath, base64: resizedBase64 ?? file.base64 });
+    const bytes = file.base64 ?? (await readFile(file.path, 'base64'));
+    const stored = await storeAttachment(workspaceId, sessionId, { ...file, base64: bytes });
+    const { storedPath, markdownPath, resizedBase64, mimeType } = stored;
+    // A platform often names a photo by its number alone, and only its content tells what it is.
+    const kind = { type: stored.type, mimeType };
+    const base64 = resizedBase64 ?? bytes;
+    attachments.push({ ...file, ...kind, path: storedPath, storedPath, markdownPath, base64 });
     storedAttachments.push(stored);
   }
   return attachments.length > 0 ? { attachments, storedAttachments } : {};

@@ -60,9 +60,9 @@ function pack(parts: Record<string, string | Buffer>): Buffer {
   return Buffer.concat([...files, ...directory, end]);
 }
 
-function container(part: string): Buffer {
+function container(parts: Record<string, Buffer>): Buffer {
   const file: unknown = CFB.utils.cfb_new();
-  CFB.utils.cfb_add(file, part, Buffer.alloc(600));
+  for (const [name, content] of Object.entries(parts)) CFB.utils.cfb_add(file, name, content);
   return Buffer.from(CFB.write(file, { type: 'buffer' }));
 }
 
@@ -75,9 +75,47 @@ it.each([
   ['defines entities', 'a.docx', word('<!DOCTYPE a [<!ENTITY b "&c;&c;">]><a>&b;</a>'), 'entities of its own'],
   ['repeats a cell without end', 'a.ods', openSheet('<table-row number-rows-repeated="99999999">'), 'unpacks to more'],
   ['is cut off', 'a.pptx', word('<w:p/>').subarray(0, 40), 'damaged'],
-  ['has a password', 'a.docx', container('EncryptedPackage'), 'password'],
+  ['has a password', 'a.docx', container({ EncryptedPackage: Buffer.alloc(600) }), 'password'],
 ])('refuses a document that %s', async (_, name, bytes, reason) => {
   await expect(readDocument(name, bytes)).rejects.toThrow(reason);
+});
+
+const wide = (text: string) => Buffer.from(text, 'utf16le');
+/** The day in hundreds of nanoseconds since 1601, behind the number of its field. */
+const SENT = Buffer.concat([Buffer.alloc(32), Buffer.from('4000390006000000', 'hex'), Buffer.alloc(8)]);
+SENT.writeBigUInt64LE(BigInt(Date.UTC(2024, 4, 14) + 11_644_473_600_000) * 10_000n, 40);
+
+it.each([
+  [
+    'mail of Outlook, with a document in it',
+    'offer.msg',
+    container({
+      '__properties_version1.0': SENT,
+      '__substg1.0_0037001F': wide('Offer for Zoë'),
+      '__substg1.0_1000001F': wide('See below'),
+      '__attach_version1.0_#00000000/__substg1.0_3707001F': wide('lease.docx'),
+      '__attach_version1.0_#00000000/__substg1.0_37010102': readFileSync(pathOfDocument('lease.docx')),
+    }),
+    ['Subject: Offer for Zoë', 'Date: 2024-05-14', 'See below', '## Attached file: lease.docx', 'Tenant'],
+  ],
+  [
+    'text of an old Russian program',
+    'old.rtf',
+    Buffer.from(
+      String.raw`{\rtf1\ansicpg1251{\fonttbl{\f0 Arial;}}\f0 \'cf\'f0\'e8\'e2\'e5\'f2, 4 \u8364 ? {\*\x Hidden}}`,
+    ),
+    ['Привет, 4 €'],
+  ],
+  [
+    'page that a web application calls a Word document',
+    'minutes.doc',
+    Buffer.from('<html><head><style>p{}</style></head><body><p>Paid 1250&#32;&euro;</p></body></html>'),
+    ['Paid 1250 €'],
+  ],
+])('reads a %s', async (_, name, bytes, pieces) => {
+  const { text } = (await readDocument(name, bytes))!;
+  for (const piece of pieces) expect(text).toContain(piece);
+  expect(text).not.toMatch(/Hidden|p\{/);
 });
 
 test('refuses an archive that unpacks to much more than it has', () => {

@@ -11,6 +11,13 @@ const MOST_AT_ONCE = 2;
 const waiting: (() => void)[] = [];
 let running = 0;
 
+/** Models refuse more pages at once, and with them every later message of the chat. */
+const MOST_PAGES = 100;
+
+/** Whether models can be shown a PDF as it is. */
+export const isShowable = (document?: DocumentText): boolean =>
+  document?.pages !== undefined && document.pages <= MOST_PAGES;
+
 export interface Conversion {
   document?: DocumentText;
   refusal?: string;

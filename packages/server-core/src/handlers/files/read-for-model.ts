@@ -8,7 +8,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';
 import { isHeic } from '../../platform/heic.ts';
 import { documentKindOf, mayBeDocument } from '../../services/document-kind.ts';
-import { readOfficeFile } from '../../services/read-office-file.ts';
+import { isShowable, readOfficeFile } from '../../services/read-office-file.ts';
 
 type Kind = Pick<FileAttachment, 'type' | 'mimeType'>;
 
@@ -34,9 +34,6 @@ interface StoredFile {
 
 type Reading = Pick<StoredAttachment, 'markdownPath' | 'isOnlyFile'> & { type: FileAttachment['type'] };
 
-/** More pages at once are refused, and with them every later message of the chat. */
-const MOST_PAGES = 100;
-
 const MOST_REMEMBERED = 4;
 const remembered = new Map<string, ReturnType<typeof readOfficeFile>>();
 
@@ -60,7 +57,7 @@ export async function readForModel(
   if (type !== 'office' && !mayBeDocument(name, bytes)) return asFile;
   try {
     const document = await readOnce(storedPath, bytes);
-    if (type === 'pdf' && document?.pages && document.pages <= MOST_PAGES) return { type };
+    if (type === 'pdf' && isShowable(document)) return { type };
     if (!document && type === 'office' && asFile.isOnlyFile) throw engineError('engine.document.damaged');
     if (!document) return asFile;
     if (!document.text) throw engineError('engine.document.empty');

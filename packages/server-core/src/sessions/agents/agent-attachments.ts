@@ -4,8 +4,10 @@ import type { StoredAttachment } from '@velto/core/index';
 import { fileForModel } from '@velto/session-tools-core/runtime/guarded-files';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
+import type { FileAttachment } from '@velto/shared/config/types';
 import { readFileAttachment } from '@velto/shared/utils/disk/files';
 import { getWorkspaceAllowedDirs, validateFilePath } from '../../domain/index.ts';
+import { isShowable, readOfficeFile } from '../../services/read-office-file.ts';
 import { toShownKind } from '../../services/image.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -14,6 +16,13 @@ async function withShownPicture<File extends Pick<AgentAttachment, 'type' | 'bas
   if (file.type !== 'image' || !file.base64) return file;
   const picture = await toShownKind(Buffer.from(file.base64, 'base64'));
   return { ...file, base64: picture.toString('base64') };
+}
+
+/** A PDF that models refuse they would refuse again with every later message. Its agent reads it where it lies. */
+async function withShownPages(file: FileAttachment): Promise<FileAttachment> {
+  if (file.type !== 'pdf') return withShownPicture(file);
+  const document = await readOfficeFile(file.path).catch(() => undefined);
+  return isShowable(document) ? file : { ...file, type: 'office', base64: undefined };
 }
 
 /** Reads files that an agent names for another session; what it may not read is left out. */
@@ -29,7 +38,7 @@ export async function readAgentAttachments(
     try {
       const file = readFileAttachment(fileForModel(await validateFilePath(path, allowed)));
       // Models are shown pictures and PDFs only; any other file they read where it lies.
-      if (file) files.push({ ...(await withShownPicture(file)), storedPath: file.path, name: name ?? file.name });
+      if (file) files.push({ ...(await withShownPages(file)), storedPath: file.path, name: name ?? file.name });
       else sessionLogger().warn(`${caller}: attachment not found: ${path}`);
     } catch (error) {
       sessionLogger().warn(`${caller}: blocked attachment path ${path}:`, error);
