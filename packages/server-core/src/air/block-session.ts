@@ -22,9 +22,12 @@ export function createBlockSession(
   title: string,
   overrides: CreateSessionOptions = {},
 ): Promise<Session> {
+  const name = BLOCK_SESSION_PREFIX + (title || 'block');
   const options: CreateSessionOptions = {
     hidden: true,
-    name: BLOCK_SESSION_PREFIX + (title || 'block'),
+    name,
+    // The title is made of the prompt, which another block may have written.
+    agentWords: { [name]: permissionMode },
     systemPromptPreset: 'air-block',
     model,
     llmConnection,
