@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { GROUP_SESSION_FIELDS, withFieldsOf, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
 import { say } from '@velto/shared/i18n/say';
+import { tell } from '@velto/shared/i18n/tell';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirHost, Place } from './host.ts';
@@ -17,7 +18,7 @@ export function isOwnChat(host: AirHost, { workspace }: Place, sessionId: string
 /** The block without what stayed behind. It is no answer to build on, and its next run begins a new chat. */
 export function leftBehind(block: AirBlock): AirBlock {
   const { sessionId: _, ...rest } = block;
-  return rest.status === 'done' ? { ...rest, status: 'error', error: say('engine.air.leftBehind').words } : rest;
+  return rest.status === 'done' ? { ...rest, status: 'error', ...tell({ error: say('engine.air.leftBehind') }) } : rest;
 }
 
 export function withOwnChats(canvas: AirCanvas, isOwn: (sessionId: string) => boolean): AirCanvas {

@@ -5,10 +5,14 @@ import { quoteAnswer } from '../runs/prompt-parts.ts';
 import { PLAN_APPROVAL_MESSAGE } from '../sessions/agent-services/hand-offs.ts';
 import { isCommand, textWithFiles } from '../sessions/records/message-records.ts';
 
+/** Older files tell it by its words alone. */
+const approvesPlan = ({ purpose, content }: Message): boolean =>
+  purpose ? purpose === 'plan_approval' : content === PLAN_APPROVAL_MESSAGE;
+
 /** With the question or plan that a message answers: "Yes" alone says nothing, or something else. */
 function writtenIn(messages: readonly Message[]): string[] {
   const said = messages.filter((message) => message.role === 'user' || asksTheUser(message));
-  const own = said.filter(({ role, content }) => role === 'user' && content !== PLAN_APPROVAL_MESSAGE);
+  const own = said.filter((message) => message.role === 'user' && !approvesPlan(message));
   // The first is the task itself.
   const written = own.slice(1).filter(({ content }) => !isCommand(content));
   return written.map((message) => {

@@ -13,6 +13,7 @@ export const RUN_FIELDS = [
   'made',
   'usedSources',
   'error',
+  'said',
 ] as const;
 export const GROUP_SESSION_FIELDS = [
   'sessionId',

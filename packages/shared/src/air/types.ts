@@ -1,3 +1,4 @@
+import type { Said } from '@velto/core/said';
 import type { AirBlockSettings } from './settings.ts';
 
 /**
@@ -51,6 +52,7 @@ interface AirRunFields {
   startedAt?: number;
   ranAt?: number;
   error?: string;
+  said?: Said;
   usage?: AirBlockUsage;
   made?: AirMade[];
   /** Connector slugs, `BROWSER_TOOL_MARKER` and "cli:<service>". */
@@ -180,6 +182,7 @@ export interface AirRunRecord extends Partial<Omit<AirBlockUsage, 'ms' | 'perRun
   prompt: string;
   answer?: string;
   error?: string;
+  said?: Said;
   runBatchId?: string;
   runGroupId?: string;
   model?: string;

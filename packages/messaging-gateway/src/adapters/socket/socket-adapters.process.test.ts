@@ -1,3 +1,4 @@
+import { tell } from '@velto/shared/i18n/tell';
 import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
 import { createConnection, createServer, type AddressInfo, type Server } from 'node:net';
@@ -37,7 +38,7 @@ async function prepare<P extends Platform>(platform: P) {
   const statuses: AdapterStatus[] = [];
   adapter.onMessage(async (message) => void messages.push(message));
   adapter.onButtonPress(async (press) => void presses.push(press));
-  adapter.onStatus!((status) => statuses.push(status));
+  adapter.onStatus!((status) => statuses.push(tell(status)));
   onTestFinished(async () => {
     await adapter.destroy();
     await fake.close();
@@ -218,7 +219,7 @@ describe.each(['slack', 'discord', 'lark'] as const)('the %s adapter', (platform
     fake.isRevoked = true;
     fake.cutSockets();
     const error = expect.stringContaining(PLATFORMS[platform].refusal);
-    await until(() => expect(statuses.at(-1)).toEqual({ state: 'error', error }));
+    await until(() => expect(statuses.at(-1)).toMatchObject({ state: 'error', error }));
     expect(adapter.isConnected()).toBe(false);
   });
 
@@ -307,7 +308,10 @@ it.each(['slack', 'discord', 'lark'] as const)(
     const { fake, adapter, statuses, chat } = await connected(platform);
     fake.isRevoked = true;
     await expect(adapter.sendText(chat, 'Lost')).rejects.toThrow();
-    expect(statuses.at(-1)).toEqual({ state: 'error', error: expect.stringContaining(PLATFORMS[platform].refusal) });
+    expect(statuses.at(-1)).toMatchObject({
+      state: 'error',
+      error: expect.stringContaining(PLATFORMS[platform].refusal),
+    });
     expect(adapter.isConnected()).toBe(false);
   },
 );

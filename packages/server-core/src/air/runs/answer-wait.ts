@@ -2,9 +2,10 @@ import type { Message } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { AirBlockUsage, AirWaitStatus } from '@velto/shared/air/spec';
 import type { CompletionTokenUsage, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
+import { EngineError } from '@velto/shared/i18n/engine-error';
 import { say } from '@velto/shared/i18n/say';
 import { answerOf, isPause } from '../../runs/ask-session.ts';
-import { besidesCommands, noticeOfCommand } from '../../sessions/records/message-records.ts';
+import { besidesCommands, lastFailure, noticeOfCommand } from '../../sessions/records/message-records.ts';
 import type { AirHost } from '../host.ts';
 
 export interface Answer {
@@ -92,8 +93,10 @@ export class AnswerWait {
       return this.#tell('awaiting-answer');
     }
     const text = answerOf(event) || (reason === 'complete' && noticeOfCommand(heard));
-    if (!text)
-      throw new Error(this.#host.getSessionLastError(this.#sessionId)?.trim() || say('engine.air.noAnswer').words);
+    if (!text) {
+      const failure = lastFailure(messages);
+      throw new EngineError(failure?.words.trim() ? failure : say('engine.air.noAnswer'));
+    }
     this.#outcome.resolve({ text, usage, messages });
   }
 

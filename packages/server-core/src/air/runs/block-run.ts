@@ -12,6 +12,8 @@ import { compact } from '@velto/shared/utils/compact';
 import { appendRun, keepAnswerAsVersion, writeBlockOutput } from '@velto/shared/air/storage/index';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { tellsOfClearing } from '@velto/shared/sessions/command-notices';
+import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { tell } from '@velto/shared/i18n/tell';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { monotonic, isCommand, needsBriefing } from '../../sessions/records/message-records.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
@@ -64,7 +66,7 @@ export class BlockRun {
       if (!hasAnswer) this.#endStopped();
       await this.#air.canvases.written(this.#place);
     } catch (error) {
-      await this.#endFailed(messageOf(error));
+      await this.#endFailed(error);
     }
   }
 
@@ -83,7 +85,7 @@ export class BlockRun {
   }
 
   #report(fields: Partial<AirBlock>): void {
-    this.block = this.#air.canvases.report(this.#place, this.block, fields);
+    this.block = this.#air.canvases.report(this.#place, this.block, { said: undefined, ...fields });
   }
 
   async #queueBehind(ahead: Promise<unknown>): Promise<void> {
@@ -208,9 +210,10 @@ export class BlockRun {
     this.#report({ status: 'idle', startedAt: undefined, ranAt: this.block.ranAt ?? Date.now() });
   }
 
-  async #endFailed(error: string): Promise<void> {
-    this.#log({ outcome: 'error', error });
-    const fields = { status: 'error', error, startedAt: undefined, ranAt: Date.now() } as const;
+  async #endFailed(error: unknown): Promise<void> {
+    const told = tell({ error: reasonOf(error) });
+    this.#log({ outcome: 'error', ...told });
+    const fields = { status: 'error', ...told, startedAt: undefined, ranAt: Date.now() } as const;
     try {
       this.#report(fields);
       await this.#air.canvases.written(this.#place);

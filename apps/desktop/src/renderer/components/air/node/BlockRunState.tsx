@@ -20,7 +20,7 @@ export function BlockRunState({ block, kind }: { block: AirBlock; kind: NodeKind
         className="bg-destructive/6 ring-destructive/20 flex items-center gap-3 rounded-lg p-3 ring-1 ring-inset"
       >
         <p className="text-destructive-ink line-clamp-6 flex-1 wrap-anywhere">
-          {block.error ? translateEngineText(block.error) : t('air.toastRunFailed')}
+          {block.error ? translateEngineText(block.error, block.said) : t('air.toastRunFailed')}
         </p>
         <Button {...CONTROL_MARKS} size="sm" variant="outline" onClick={run}>
           {t('common.retry')}

@@ -30,7 +30,7 @@ const OUTCOMES = {
 function Run({ run, onOpen }: { run: AirRunRecord; onOpen?: () => void }) {
   const { t } = useTranslation();
   const { labelKey, dot } = OUTCOMES[run.outcome];
-  const error = run.error && translateEngineText(run.error);
+  const error = run.error && translateEngineText(run.error, run.said);
   const cost = (run.costUsd ?? 0) + (run.toolCostUsd ?? 0);
   return (
     <TableRow className={cn('whitespace-nowrap', onOpen && 'cursor-pointer')} onClick={onOpen}>
