@@ -160,10 +160,38 @@ export interface PageOperations {
   getClipboard(): Promise<string>;
 }
 
+/** What a page can't do before its user has said a word to it. */
+export interface PageSends {
+  waiting: {
+    id: string;
+    /** To answer is to agree to what the page asks in a dialog. */
+    action: 'send' | 'answer';
+    /** The method and address, or what the page asks. */
+    label: string;
+    url: string;
+    /** What would be sent, to be read. */
+    content?: string;
+  }[];
+  /** What was refused since nobody had allowed it, each told once. */
+  refused: string[];
+}
+
+/** A desktop that can't stop at what its pages send has none of these. */
+export interface SendOperations {
+  pendingSends(): Promise<PageSends>;
+  /**
+   * One answer for all that the last act sends. True when it has to be done again. `isAlways`: also with other numbers
+   * and texts.
+   */
+  answerSends(ids: string[], isAllowed: boolean, isAlways?: boolean): Promise<boolean>;
+  /** The user has said yes to what the agent does next, and so to all that it sends. */
+  allowNextAct(): Promise<void>;
+}
+
 type Renamed = 'getAccessibilitySnapshot' | 'clickElement' | 'detectSecurityChallenge';
 
 /** How the browser tool reaches the session's window. */
-export interface BrowserPaneFns extends Omit<PageOperations, Renamed> {
+export interface BrowserPaneFns extends Omit<PageOperations, Renamed>, Partial<SendOperations> {
   snapshot: PageOperations['getAccessibilitySnapshot'];
   click: PageOperations['clickElement'];
   detectChallenge: PageOperations['detectSecurityChallenge'];

@@ -7,8 +7,11 @@ import {
 } from '@velto/server-core/sessions/browser/types';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import { i18n } from '@velto/shared/i18n/instance';
+import { getPermissionMode } from '@velto/shared/permissions/mode-manager';
 import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } from '@velto/shared/protocol/host';
 import { Pane } from './browser-panes/pane.ts';
+import { Chat } from './browser-panes/sending/chat.ts';
+import { SendGate } from './browser-panes/sending/send-gate.ts';
 import { createSessionPanes, type NewPane } from './browser-panes/session-panes.ts';
 import { serveToolbar, TOOLBAR_BRIDGE } from './browser-panes/toolbar-bridge.ts';
 import { Emitter } from './shell/emitter.ts';
@@ -49,9 +52,20 @@ const FRESH: Omit<BrowserInstanceInfo, 'id'> = {
   workspaceId: null,
 };
 
+/** Session ids are unique only on one server. */
+export const chatKey = (...parts: (string | null | undefined)[]): string => JSON.stringify(parts);
+
 /** All browser windows that agents or people have opened. The driver is loaded with the first of them. */
 export class BrowserPaneManager implements BrowserPaneHost {
   readonly drivingSessions = new Set<string>();
+  /** The modes of chats on other servers, which tell them with each call. */
+  readonly remoteModes = new Map<string, string | undefined>();
+  readonly #gate = new SendGate({
+    hear: async (page) => this.#paneOf(page)?.hear(),
+    freeForm: (page) => this.#paneOf(page)?.freeForm(),
+    close: (page) => this.destroyInstance(this.#paneOf(page)?.info.id ?? ''),
+  });
+  readonly #chats = new Map<string, Chat>();
   readonly #options: BrowserPaneManagerOptions;
   readonly #events: Emitter<PaneEvents>;
   /** The one that was used last is the last. */
@@ -62,6 +76,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
     this.#options = options;
     this.#events = new Emitter(options.report);
     options.shell.on('pane-opened', (page, opener) => this.#adoptPopup(page, opener));
+    options.shell.on('pane-sending', this.#gate.take);
     // Full screen, a passkey, a sign-in, another program: a list of what pages open would never be whole.
     options.shell.on('writer-interrupted', (page) =>
       this.byLastUse()
@@ -122,8 +137,18 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId }, server);
   }
 
-  page(id: string, isRemote = false): PageOperations {
-    return routePageOperations(async (name, args) => this.#get(id).run(name, args, isRemote));
+  /** Without a chat it is the user who acts. */
+  page(id: string, isRemote = false, chat?: Chat): PageOperations {
+    return routePageOperations(async (name, args) => this.#get(id).run(name, args, isRemote, chat));
+  }
+
+  chatOf({ sessionId, workspaceId }: PaneOwner, server: string | undefined): Chat {
+    const key = chatKey(sessionId, workspaceId, server);
+    // An older server tells no mode, and puts no question that could be answered.
+    const modeOf = () => (server === undefined ? getPermissionMode(sessionId) : this.remoteModes.get(key));
+    const chat = this.#chats.get(key) ?? new Chat(() => ['safe', 'ask'].includes(modeOf() ?? ''));
+    this.#chats.set(key, chat);
+    return chat;
   }
 
   async focus(id: string): Promise<void> {
@@ -163,6 +188,10 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return { ok: true, handled: true };
   }
 
+  #paneOf(page: Page): Pane | undefined {
+    return this.byLastUse().find(({ window }) => window === page);
+  }
+
   #get(id: string): Pane {
     const pane = this.#panes.get(id);
     if (!pane) throw new Error(`Browser instance not found: ${id}`);
@@ -177,6 +206,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
   #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, server?: string): Pane {
     const pane = new Pane(page, opened, info, {
       server,
+      gate: this.#gate,
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
       openLink: this.#options.openLink,
@@ -212,6 +242,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       server,
     );
     if (parent !== FRESH && !parent.isVisible) void pane.setShown(false);
+    if (opener) this.#gate.inherit(page, opener);
     source?.focus.keepUsersWindow();
   }
 }

@@ -52,6 +52,8 @@ export interface BrowserCapabilityRequest {
   args: unknown[];
   sessionId: string;
   workspaceId: string;
+  /** An older server leaves it out. */
+  permissionMode?: string;
 }
 
 type Caller = Pick<RpcServer, 'invokeClient'>;

@@ -54,10 +54,6 @@ it.each([
   ['click-at 3 4', { url: 'https://shop.test/', label: 'Confirm (5:00)' }, 'Stopped'],
   ['click-at 3 4', { label: 'Buy now' }, 'Stopped'],
   ['key Enter', { label: 'Search' }, 'Stopped'],
-  ['evaluate document.forms[0].submit()', { url: 'https://shop.test/' }, 'Stopped'],
-  ['evaluate HTMLElement.prototype.click.call($0)', { url: 'https://shop.test/' }, 'Stopped'],
-  ['evaluate $(".buy").trigger("click")', { url: 'https://shop.test/' }, 'Stopped'],
-  ['evaluate $.post("/orders")', { url: 'https://shop.test/' }, 'Stopped'],
 ])('after "%s" was allowed and the page reads %j: %s', async (command, changes, report) => {
   let facts = { url: 'https://news.test/a', label: 'Confirm (5:00)' };
   const confirmRiskyAction = async () => {

@@ -10,10 +10,6 @@ type Stop = Promise<BrowserCommandResult | undefined>;
 const RISKY_ACTION_RE =
   /\b(submit|buy|purchase|pay|paying|payment|checkout|place\s?order|order\s?now|delete|remove|destroy|transfer|withdraw|deposit|send\s?money|confirm|subscribe|unsubscribe|cancel|book\s?now|reserve|sign\s?up|sign\s?contract)\b/i;
 
-/** What a script does when it presses something, sends a form or writes to a server. */
-const ACTING_SCRIPT_RE =
-  /\b(on)?(click|submit|requestSubmit|dispatchEvent|sendBeacon|trigger(Handler)?)['"`\]]*(\?\.|\.(call|apply))?\s*\(|['"`](post|put|patch|delete)['"`]|\.(post|put|patch)\s*\(|\baxios\.delete\s*\(/i;
-
 const CREDENTIAL_FIELD_RE =
   /pass\s?word|passcode|\b(pin|cvv|cvc|ssn|otp)\b|security\s?code|card\s?number|\bccnum|social\s?security|routing\s?number|account\s?number|one[-\s]?time|2fa|mfa|seed\s?phrase|secret|private\s?key/i;
 
@@ -49,7 +45,8 @@ export async function guardSignedIn({ fns, context }: VerbCall): Stop {
   );
 }
 
-const asksFirst = ({ context }: VerbCall) => context !== undefined && context.getPermissionMode() !== 'allow-all';
+export const asksFirst = ({ context }: Pick<VerbCall, 'context'>) =>
+  context !== undefined && context.getPermissionMode() !== 'allow-all';
 
 /** What would be pressed or done, and on which page. Without a label it is harmless. */
 type Look = () => Promise<{ label?: string; url: string }>;
@@ -58,7 +55,7 @@ type Look = () => Promise<{ label?: string; url: string }>;
 const placeOf = ({ label = '', url }: Awaited<ReturnType<Look>>) =>
   `${url.split(/[?#]/, 1)[0]} ${label.replace(/\d+:\d\d/g, '')}`;
 
-async function confirm({ context }: VerbCall, action: RiskyAction, look: Look): Stop {
+async function confirm({ context, fns }: VerbCall, action: RiskyAction, look: Look): Stop {
   const asked = await look();
   const { label, url } = asked;
   if (!label) return undefined;
@@ -70,7 +67,7 @@ async function confirm({ context }: VerbCall, action: RiskyAction, look: Look): 
   const isApproved = await context.confirmRiskyAction({ action, label, url });
   if (!isApproved) return report(`Cancelled: the user declined the irreversible action "${label}".`);
   // A page can lead on to a shop's while its user reads, and the press that they allow would buy something there.
-  if (placeOf(await look()) === placeOf(asked)) return undefined;
+  if (placeOf(await look()) === placeOf(asked)) return void (await fns.allowNextAct?.());
   return report(`Stopped: the page has changed since the user was asked about "${label}". Look at it again first.`);
 }
 
@@ -90,12 +87,6 @@ export async function guardRiskyKeys(call: VerbCall, characters: string): Stop {
     const pressed = [takesText ? '' : label, /[\r\n]/.test(characters) ? (submitLabel ?? '') : ''];
     return { label: pressed.find(looksLikeRiskyAction)?.trim(), url };
   });
-}
-
-/** Nobody can tell beforehand which button a script will press. Like the test of labels, this goes by words only. */
-export async function guardActingScript(call: VerbCall, script: string): Stop {
-  if (!asksFirst(call) || !ACTING_SCRIPT_RE.test(script)) return undefined;
-  return confirm(call, 'evaluate', async () => ({ label: script, url: (await call.fns.describeElement()).url }));
 }
 
 /** A list that the page draws itself is chosen from by clicks, and they may hit any button. */

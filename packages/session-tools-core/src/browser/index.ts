@@ -3,8 +3,9 @@ import { getBrowserToolHelp } from './help.ts';
 import { splitBatchCommands, tokenizeCommand } from './parse.ts';
 import { reportWithoutHint } from './report.ts';
 import type { BrowserCommandResult, BrowserRuntimeContext, Verb } from './types.ts';
+import { askingAboutSends } from './sends.ts';
 import { CAPTURE_VERBS } from './verbs/capture.ts';
-import { INPUT_VERBS } from './verbs/input.ts';
+import { INPUT_VERBS, pressKey } from './verbs/input.ts';
 import { NAVIGATION_VERBS } from './verbs/navigation.ts';
 import { READING_VERBS } from './verbs/reading.ts';
 import { select } from './verbs/select.ts';
@@ -29,7 +30,10 @@ function executeSingleCommand(words: string[], setting: Setting): Promise<Browse
   if (HELP_VERBS.includes(verb)) return Promise.resolve(reportWithoutHint(getBrowserToolHelp()));
   const run = VERBS.get(verb);
   if (!run) throw new Error(`Unknown browser_tool command "${verb}". Use "--help" to see supported commands.`);
-  return run({ ...setting, args: words.slice(1) });
+  const act = () => run({ ...setting, args: words.slice(1) });
+  // What was typed stands in its field already.
+  const again = verb === 'type' ? () => pressKey({ ...setting, args: ['Enter'] }) : act;
+  return askingAboutSends(verb, setting, act, again);
 }
 
 /** Runs one command or a batch; throws at the first that fails. */

@@ -6,11 +6,22 @@ export interface BrowserCommandResult {
   image?: { data: string; mimeType: 'image/jpeg' | 'image/png'; sizeBytes: number };
 }
 
-export type RiskyAction = 'click' | 'evaluate' | 'press' | 'upload';
+/** To answer is to agree to what a page asks in a dialog. */
+export type RiskyAction = 'answer' | 'click' | 'press' | 'send' | 'upload';
+
+export interface RiskyActionRequest {
+  action: RiskyAction;
+  label: string;
+  url: string;
+  /** What would be sent. */
+  content?: string;
+  /** The yes is also for the same with other numbers and texts. */
+  onAlwaysAllow?(): void;
+}
 
 export interface BrowserRuntimeContext {
   getPermissionMode(): 'safe' | 'ask' | 'allow-all';
-  confirmRiskyAction?(request: { action: RiskyAction; label: string; url: string }): Promise<boolean>;
+  confirmRiskyAction?(request: RiskyActionRequest): Promise<boolean>;
   /** What the page that is open shows only to someone who is signed in. */
   getSignedInMarker?(): Promise<string | undefined>;
 }

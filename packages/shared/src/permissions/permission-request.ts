@@ -17,9 +17,10 @@ export interface RequestedChange {
 }
 
 /**
- * What "always allow" covers for the rest of the session: all that a program or tool does, or curl and wget to a host.
+ * What "always allow" covers for the rest of the session: all that a program or tool does, curl and wget to a host, or
+ * what a web page sends to an address, with other numbers and texts, too.
  */
-export type ApprovalCoverage = { program: string } | { tool: string } | { host: string };
+export type ApprovalCoverage = { program: string } | { tool: string } | { host: string } | { sends: string };
 
 /** A question that an agent puts to the user before a tool call runs. */
 export interface PermissionRequest {
@@ -62,6 +63,7 @@ export interface PermissionQuestion extends Omit<PermissionRequest, 'requestId'>
   impact?: EngineWords;
   /** The places and texts that an "always allow" covers from then on. */
   sees?: readonly string[];
+  onAlwaysAllow?(): void;
 }
 
 /** A question as Ask mode words it, before an agent ties it to a tool. */
@@ -71,7 +73,11 @@ export interface AskModePrompt extends Omit<PermissionQuestion, 'toolName' | 'ty
 
 /** One browser action that cannot be undone. */
 export interface BrowserActionInfo {
-  action: 'click' | 'evaluate' | 'press' | 'upload';
+  /** To answer is to agree to what a page asks in a dialog. */
+  action: 'answer' | 'click' | 'press' | 'send' | 'upload';
   label: string;
   url?: string;
+  /** What would be sent. */
+  content?: string;
+  onAlwaysAllow?(): void;
 }

@@ -33,7 +33,7 @@ const idOf = (target: Target) => Reflect.get(target, '_targetId') as string;
 
 export async function attachDriver(pane: DrivenPane): Promise<PaneDriver> {
   const { line, targetId } = await pane.window.driverAccess();
-  if (!browsers.has(line)) browsers.set(line, connect({ transport: line, defaultViewport: null }));
+  if (!browsers.has(line)) browsers.set(line, connect({ transport: line, defaultViewport: null, protocolTimeout: 0 }));
   const browser = await browsers.get(line)!;
   const target = await browser.waitForTarget((candidate) => idOf(candidate) === targetId);
   const page = await target.asPage();

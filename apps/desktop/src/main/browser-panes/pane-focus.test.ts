@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, type MockInstance, vi } from 'vitest
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
 import { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { Pane } from './pane.ts';
+import { SendGate } from './sending/send-gate.ts';
 
 let shell: FakeShell;
 let users: FakePage;
@@ -18,6 +19,7 @@ beforeEach(async () => {
   window = await shell.open({ ...options, profile: 'pane' });
   cdp = vi.spyOn(window, 'cdp').mockResolvedValue(undefined);
   pane = new Pane(window, new Promise(() => {}), { isVisible: true } as BrowserInstanceInfo, {
+    gate: new SendGate({ hear: async () => {}, freeForm() {}, close() {} }),
     hasDisplay: true,
     pageOrigin: 'http://velto.localhost',
     findUsersWindow: shell.focused,

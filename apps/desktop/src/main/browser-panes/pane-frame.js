@@ -3,6 +3,22 @@ export default function (binding, frameStyle, linkScheme) {
   for (const type of ['pointerdown', 'keydown', 'click', 'beforeprint']) {
     addEventListener(type, ({ isTrusted }) => isTrusted && globalThis[binding]?.(type), true);
   }
+  const labelOf = (element) => {
+    const button = element?.closest?.('a, button, input, [role=button], [onclick]') ?? element;
+    return button?.ariaLabel || button?.innerText?.trim() || button?.value || button?.title || '';
+  };
+  const tellPress = (element) => globalThis[binding]?.(`pressed ${labelOf(element).slice(0, 200)}`);
+  addEventListener('click', (event) => event.isTrusted || tellPress(event.composedPath()[0]), true);
+  // A script that sends a form makes the browser say so, as a press does.
+  let sentForm = [];
+  addEventListener(
+    'submit',
+    ({ submitter, target }) => {
+      sentForm = [...target.elements].filter((element) => !element.disabled);
+      tellPress(submitter ?? target.querySelector(':default'));
+    },
+    true,
+  );
   if (window !== window.top) return;
   const layers = new Map();
 
@@ -103,5 +119,8 @@ export default function (binding, frameStyle, linkScheme) {
     showFrame: (isShown) => draw('frame', isShown ? [[`inset: 0; ${frameStyle}`]] : []),
     showLabels: (labels) => draw('labels', labels.flatMap(labelled)),
     hasFocus: () => document.hasFocus(),
+    freeForm() {
+      for (const element of sentForm) element.disabled = false;
+    },
   };
 }

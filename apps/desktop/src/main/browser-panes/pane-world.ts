@@ -27,12 +27,15 @@ export interface WorldListener {
    * silent.
    */
   onInput(type: InputType): void;
+  /** A script pressed what bears this label, or sent its form. */
+  onScriptPress(label: string): void;
   /** The page opened a link that leads into the application. */
   onLink(link: string): void;
 }
 
 const WORLD = 'velto-pane';
 const BINDING = 'tellPane';
+const SCRIPT_PRESS = 'pressed ';
 const { color, boxShadow } = resolveBrowserLiveFxBorder('#8b5cf6');
 const PLATFORM = (['darwin', 'win32', 'linux'] as const).find((name) => name === process.platform) ?? 'other';
 const { topLeft, topRight, bottomRight, bottomLeft } = getBrowserLiveFxCornerRadii(PLATFORM);
@@ -52,7 +55,10 @@ export class PaneWorld {
     this.#session = session;
   }
 
-  async start(mainFrameId: string, { onLook, onFocus, onPrint, onInput, onLink }: WorldListener): Promise<void> {
+  async start(
+    mainFrameId: string,
+    { onLook, onFocus, onPrint, onInput, onScriptPress, onLink }: WorldListener,
+  ): Promise<void> {
     const session = this.#session;
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.name === WORLD && context.auxData?.frameId === mainFrameId) this.#contextId = context.id;
@@ -63,6 +69,7 @@ export class PaneWorld {
       if (payload === 'focus') onFocus();
       else if (payload === 'beforeprint') onPrint();
       else if (input) onInput(input);
+      else if (payload.startsWith(SCRIPT_PRESS)) onScriptPress(payload.slice(SCRIPT_PRESS.length));
       else if (payload.startsWith(`${DEEPLINK_SCHEME}:`)) onLink(payload);
       else onLook(JSON.parse(payload) as PageLook);
     });
@@ -76,7 +83,7 @@ export class PaneWorld {
   }
 
   /** Answers nothing between two documents. */
-  async call(name: 'showFrame' | 'showLabels' | 'hasFocus', argument?: unknown): Promise<unknown> {
+  async call(name: 'showFrame' | 'showLabels' | 'hasFocus' | 'freeForm', argument?: unknown): Promise<unknown> {
     if (this.#contextId === undefined) return undefined;
     const expression = `pane.${name}(${JSON.stringify(argument)})`;
     const answer = await this.#session

@@ -2,10 +2,12 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { callPageOperation } from '@velto/server-core/sessions/browser/types';
 import { isAppAddress } from '@velto/server-core/transport/window-origin';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
+import { looksLikeRiskyAction } from '@velto/session-tools-core/browser/guards';
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { TimeLimitError, withinLimit } from '@velto/shared/utils/within-limit';
 import { TOOLBAR_CHANNELS } from '../../shared/browser-toolbar.ts';
 import type { Page, PageDialog } from '../shell/types.ts';
+import { actOf } from './acts.ts';
 import { assertMayOpen, assertMayRead, resolveAddress } from './addresses.ts';
 import type { DrivenPane } from './driven-pane.ts';
 import { freePage } from './free-page.ts';
@@ -13,11 +15,14 @@ import type { PaneDriver } from './pane-driver.ts';
 import { PaneFocus } from './pane-focus.ts';
 import { PaneLogs } from './pane-logs.ts';
 import type { InputType, PageLook } from './pane-world.ts';
+import type { Chat } from './sending/chat.ts';
+import type { SendGate } from './sending/send-gate.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
 interface PaneSetting {
   /** The address of the remote server that the window is for. */
   server?: string;
+  gate: SendGate;
   hasDisplay: boolean;
   /** Where our own pages come from. */
   pageOrigin: string;
@@ -38,6 +43,7 @@ const LINK_PAUSE_MS = 2000;
 const FRONT_MS = 200;
 /** In which somebody who writes notices that another window has come. */
 const REACTION_MS = 1000;
+const HEARING_MS = 200;
 const LEAVING: Operation[] = ['navigate', 'goBack', 'goForward'];
 const WAITING: Operation[] = ['waitFor', 'getDownloads'];
 /** The start page can begin chats, so an agent only looks at it. */
@@ -64,7 +70,9 @@ export class Pane implements DrivenPane {
   /** Left to the user, who may never have answered it. */
   #openDialog: PageDialog | undefined;
   refusedQuestion: string | undefined;
+  readonly #closed = Promise.withResolvers<never>();
   #running = 0;
+  #ranAt = -Infinity;
   #shownOrHiddenAt = Date.now();
   #lastLinkAt = 0;
   /** A script that an agent has left in the page goes on when the agent has let go. */
@@ -86,6 +94,17 @@ export class Pane implements DrivenPane {
       window.on(event, () => this.focus.keepUsersWindow());
     }
     window.on('dialog', (dialog) => this.#answerDialog(dialog));
+    // A command's own presses are no user's. In an invisible browser nobody presses anything.
+    window.on('pressed', () => this.hasDisplay && !this.#hasJustRun && setting.gate.noteUsersPress(window));
+    window.on('opened', (isByPage) => {
+      const isUsers = !this.#isDriven && (!isByPage || setting.gate.isUsers(window));
+      setting.gate.noteOpened(window, isUsers);
+    });
+    window.on('closed', () => {
+      setting.gate.forget(window);
+      this.#closed.reject(new Error('The window is closed'));
+    });
+    this.#closed.promise.catch(() => {});
     window.on('dialog-closed', () => (this.#openDialog = undefined));
     window.on('loading', (isLoading) => this.update({ isLoading }));
     window.on('navigated', () => void this.#readHistory());
@@ -112,6 +131,10 @@ export class Pane implements DrivenPane {
     return this.info.agentControlActive || this.#running > 0;
   }
 
+  get #hasJustRun(): boolean {
+    return this.#running > 0 || Date.now() - this.#ranAt < REACTION_MS;
+  }
+
   get mayTakeKeys(): boolean {
     return this.#running > 0 || this.focus.hasActed;
   }
@@ -136,6 +159,10 @@ export class Pane implements DrivenPane {
   readonly onFocus = (): void => {
     if (this.#running === 0) this.#allowFileDialogs(true);
     if (this.info.isVisible) this.#setting.onInteracted(this);
+  };
+
+  readonly onScriptPress = (label: string): void => {
+    if (looksLikeRiskyAction(label)) this.#setting.gate.noteRiskyPress(this.window);
   };
 
   readonly onPrint = (): void => this.focus.keepUsersWindow();
@@ -182,6 +209,16 @@ export class Pane implements DrivenPane {
     return this.focus.isReal(this.info.isVisible && (await world.call('hasFocus')) === true);
   }
 
+  freeForm(): void {
+    this.#driver?.then(({ world }) => world.call('freeForm')).catch(() => {});
+  }
+
+  /** Completes when what the page has told before has arrived, unless it is busy. */
+  async hear(): Promise<void> {
+    const heard = this.#attached().then(({ world }) => world.call('hasFocus'));
+    await withinLimit(HEARING_MS, 'The page is busy', heard).catch(() => {});
+  }
+
   /** For an agent: what the user is just writing elsewhere must not go on in this page, which can send it anywhere. */
   async comeForward({ isNew = false } = {}): Promise<void> {
     const isInFront = this.info.isVisible && !isNew && (await this.isInFront());
@@ -200,7 +237,9 @@ export class Pane implements DrivenPane {
     await ignoreInput(false);
   }
 
-  async run(name: Operation, args: unknown[], isRemote: boolean): Promise<unknown> {
+  /** Without a chat it is the user who acts. */
+  async run(name: Operation, args: unknown[], isRemote: boolean, chat?: Chat): Promise<unknown> {
+    const { gate } = this.#setting;
     const limit = limitOf(name, args);
     this.#running++;
     this.#allowFileDialogs(false);
@@ -208,9 +247,14 @@ export class Pane implements DrivenPane {
     if (this.#openDialog) this.#answerDialog(this.#openDialog);
     this.refusedQuestion = undefined;
     let succeeded = false;
+    const act = actOf(name, args);
     try {
+      if (chat) await gate.begin(this.window, chat, act);
+      else gate.noteUsersPress(this.window);
+      // What was pressed before has nothing to do with where the agent goes now.
+      if (chat && LEAVING.includes(name)) chat.act.isRisky = chat.act.isScript = false;
       const complaint = `The page did not answer within ${Math.round(limit / 1000)}s (${name}).`;
-      const result = await withinLimit(limit, complaint, this.#perform(name, args, isRemote));
+      const result = await this.#withinLimit(limit, complaint, this.#perform(name, args, isRemote));
       succeeded = true;
       return result;
     } catch (error) {
@@ -219,9 +263,22 @@ export class Pane implements DrivenPane {
       if (error instanceof TimeLimitError) await this.#freePage();
       throw error;
     } finally {
+      if (act) gate.end(this.window);
+      this.#ranAt = Date.now();
       this.#running--;
       this.focus.noteAct();
       if (/^(click|fill|select)/.test(name)) this.lastAction = { name, succeeded };
+    }
+  }
+
+  /** The time in which the page waits for the user's answer doesn't count. */
+  async #withinLimit(limit: number, complaint: string, work: Promise<unknown>): Promise<unknown> {
+    for (;;) {
+      try {
+        return await withinLimit(limit, complaint, Promise.race([work, this.#closed.promise]));
+      } catch (error) {
+        if (!(error instanceof TimeLimitError) || !this.#setting.gate.isWaiting(this.window)) throw error;
+      }
     }
   }
 
@@ -301,6 +358,9 @@ export class Pane implements DrivenPane {
    * comes.
    */
   #answerDialog(dialog: PageDialog): void {
+    // "Really delete?", asked after a press that the user has allowed, is theirs to answer.
+    if (dialog.type === 'confirm' && this.#running > 0 && this.#setting.gate.isActAllowed(this.window))
+      return this.#setting.gate.holdDialog(this.window, dialog);
     const isLeftOpen = this.hasDisplay && !this.#isDriven;
     this.#openDialog = isLeftOpen ? dialog : undefined;
     if (isLeftOpen) return;

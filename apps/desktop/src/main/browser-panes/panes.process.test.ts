@@ -167,7 +167,8 @@ it('sends no order unasked by a point, a key or a script', async () => {
   const fromField = ['key Enter', 'key NumpadEnter', 'type 1\\n', 'click-at 50 120', 'drag 50 120 51 120'];
   for (const command of [...fromField, 'key Tab; key Tab; key Space', 'type " "', 'key Enter'])
     expect(await run(command), command).toContain('declined the irreversible action "Pay now"');
-  expect(await run(['evaluate', 'document.forms[0].requestSubmit()'])).toMatch(/^Cancelled/);
+  for (const script of ['document.forms[0].requestSubmit()', `document.querySelector('button')['cl' + 'ick']()`])
+    expect(await run(['evaluate', script])).toContain('Cancelled: the user declined this: GET');
   expect(site.notes).toEqual([]);
 });
 

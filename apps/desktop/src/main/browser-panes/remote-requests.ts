@@ -8,7 +8,7 @@ import type { BrowserCapabilityRequest } from '@velto/server-core/transport/capa
 import type { BrowserScreenshot } from '@velto/session-tools-core/browser-pane-fns';
 import type { RemoteServerConfig } from '@velto/shared/protocol/connection';
 import { CodedError } from '@velto/shared/protocol/errors';
-import type { BrowserPaneManager } from '../browser-pane-manager.ts';
+import { type BrowserPaneManager, chatKey } from '../browser-pane-manager.ts';
 
 export const encodeScreenshot = ({ imageBuffer, ...shot }: BrowserScreenshot) => ({
   ...shot,
@@ -35,6 +35,7 @@ export async function dispatchCapability(
     throw new CodedError('BROWSER_REMOTE_EVALUATE_BLOCKED', 'Scripts cannot be run from a remote workspace.');
   if (method === 'uploadFile')
     throw new CodedError('BROWSER_REMOTE_UPLOAD_NOT_SUPPORTED', 'Files cannot be uploaded from a remote workspace.');
+  manager.remoteModes.set(chatKey(sessionId, workspaceId, server.url), request.permissionMode);
   const panes = manager.panesOf({ sessionId, workspaceId }, server.url);
   // What was left out arrives as null.
   const args = request.args.map((value) => value ?? undefined);

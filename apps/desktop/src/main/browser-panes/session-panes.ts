@@ -2,6 +2,7 @@ import { type BrowserPanes, findOwnershipProblem, type PaneOwner } from '@velto/
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import { CodedError } from '@velto/shared/protocol/errors';
 import type { Pane } from './pane.ts';
+import type { Chat } from './sending/chat.ts';
 
 export interface NewPane {
   id?: string;
@@ -21,7 +22,8 @@ interface AllPanes {
   noteUse(pane: Pane): void;
   open(options: NewPane): Pane;
   destroyInstance(id: string): void;
-  page(id: string, isRemote: boolean): PageOperations;
+  page(id: string, isRemote: boolean, chat: Chat): PageOperations;
+  chatOf(owner: PaneOwner, server: string | undefined): Chat;
   /** Ends when nobody is in the middle of a word. */
   writingPause(): Promise<void>;
 }
@@ -35,6 +37,7 @@ export function createSessionPanes(
   server: string | undefined,
 ): BrowserPanes {
   const key = JSON.stringify([workspaceId, sessionId]);
+  const chat = panes.chatOf({ sessionId, workspaceId }, server);
   const all = () => panes.byLastUse().filter((pane) => pane.info.workspaceId === workspaceId && pane.server === server);
   const bound = () => all().filter(({ info }) => info.boundSessionId === sessionId);
 
@@ -97,12 +100,17 @@ export function createSessionPanes(
     },
     async unbindAllForSession() {
       setControl(false);
+      // Nobody is left to ask.
+      chat.answerAll(false);
       for (const pane of bound()) pane.update({ boundSessionId: null, ownerType: 'manual' });
     },
     async destroyForSession() {
       setControl(false);
       for (const { info } of all()) if (info.ownerSessionId === sessionId) panes.destroyInstance(info.id);
     },
-    page: (id) => panes.page(reach(id).info.id, server !== undefined),
+    pendingSends: async () => chat.pending(),
+    answerSends: async (ids, isAllowed, isAlways) => chat.answer(ids, isAllowed, isAlways),
+    allowNextAct: async () => chat.allowNextAct(),
+    page: (id) => panes.page(reach(id).info.id, server !== undefined, chat),
   };
 }

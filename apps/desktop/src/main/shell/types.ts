@@ -82,6 +82,25 @@ export interface PageDialog {
   answer(accept: boolean): void;
 }
 
+/** What a web page wants to send. It waits for the answer. */
+export interface PageSending {
+  /** Undefined for a worker that several pages may share. */
+  page: Page | undefined;
+  /** When such a worker began. */
+  since?: number;
+  /**
+   * A document is what a form sends or a link leads to. Nobody waits for the answer to a beacon. A message goes over an
+   * open line; a line that can't be watched was refused already.
+   */
+  kind: 'document' | 'request' | 'beacon' | 'message' | 'line';
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  /** Null where there is none, undefined where it is a file or too long. */
+  body: string | null | undefined;
+  answer(isSent: boolean): void;
+}
+
 /** The browser's debugging protocol as text messages, for a driver library. */
 export interface DriverLine {
   send(message: string): void;
@@ -103,6 +122,8 @@ export interface PageEvents {
   'load-failed': [error: string];
   /** A full or an in-page navigation. */
   navigated: [url: string];
+  /** Another document has come: the page asked for it, by a link, too, or its user by the browser's own means. */
+  opened: [isByPage: boolean];
   /** A navigation away from the page's origin or a new window; both are refused, the listener decides what happens. */
   'will-leave': [url: string, how: 'navigation' | 'new-window'];
   focus: [];
@@ -114,6 +135,8 @@ export interface PageEvents {
   /** The page's process ended by itself; the shell loads the page again. */
   crashed: [];
   download: [download: Download];
+  /** A key or button was pressed in a pane, in whichever of its frames; never by a script. */
+  pressed: [];
 }
 
 export type Unsubscribe = () => void;
@@ -135,6 +158,8 @@ export interface Page {
   /** Registers the bridge script again with its present values, for the next load. */
   refreshBridge(): Promise<void>;
   cdp(method: string, params?: object): Promise<unknown>;
+  /** Whether what a pane's page says over open lines waits for its answer, too. */
+  holdMessages(isHolding: boolean): Promise<void>;
   /** The line is the same for all pages of one run of a browser. */
   driverAccess(): Promise<{ line: DriverLine; targetId: string }>;
 
@@ -173,6 +198,8 @@ export interface ShellEvents {
   'writer-interrupted': [page: Page];
   /** A web page opened a popup, or the user a tab. */
   'pane-opened': [page: Page, opener: Page | undefined];
+  /** Without a listener everything is sent. */
+  'pane-sending': [sending: PageSending];
   /** The shell waits for what the listeners return before it closes the windows and ends the process. */
   'before-quit': [];
 }

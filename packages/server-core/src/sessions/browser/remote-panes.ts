@@ -1,3 +1,5 @@
+import type { PageSends } from '@velto/session-tools-core/browser-pane-fns';
+import { getPermissionMode } from '@velto/shared/permissions/mode-manager';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { CLIENT_BROWSER_INVOKE, requestClientBrowserInvoke } from '../../transport/capabilities.ts';
 import type { RpcServer } from '../../transport/types.ts';
@@ -27,11 +29,17 @@ function getBrowserHostClient({ sessionId, workspaceId, server, pinnedClients }:
 /** The browser windows of a desktop client, for a server that has none of its own. */
 export function createRemotePanes(options: RemotePanesOptions): BrowserPanes {
   const { sessionId, workspaceId, server } = options;
-  const call = async (method: string, args: unknown[]) =>
-    requestClientBrowserInvoke(server, getBrowserHostClient(options), { v: 1, method, args, sessionId, workspaceId });
+  const call = async (method: string, args: unknown[]) => {
+    const permissionMode = getPermissionMode(sessionId);
+    const request = { v: 1 as const, method, args, sessionId, workspaceId, permissionMode };
+    return requestClientBrowserInvoke(server, getBrowserHostClient(options), request);
+  };
   const windowOperations = WINDOW_OPERATIONS.map((name) => [name, (...args: unknown[]) => call(name, args)]);
   return {
     ...(Object.fromEntries(windowOperations) as Omit<BrowserPanes, 'page'>),
+    // An older desktop can't stop at what its pages send, and refuses what it doesn't know.
+    pendingSends: () => call('pendingSends', []).catch(() => ({ waiting: [], refused: [] })) as Promise<PageSends>,
+    allowNextAct: () => call('allowNextAct', []).catch(() => {}) as Promise<void>,
     page: (id) =>
       routePageOperations(async (name, args) => {
         // The client refuses it too, but its code would not survive the way through the window.

@@ -2,6 +2,7 @@ import { basename } from 'node:path';
 import type { BrowserScreenshot } from '@velto/session-tools-core/browser-pane-fns';
 import { isCanonicalBrowserToolName } from '@velto/session-tools-core/browser-tool-names';
 import type { SessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
+import type { BrowserActionInfo } from '@velto/shared/permissions/permission-request';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { saveSessionScreenshot } from '@velto/shared/sessions/screenshots';
 import { loadSourceConfig } from '@velto/shared/sources/storage';
@@ -45,8 +46,7 @@ export class SessionBrowser {
     if (!panes) return {};
     return {
       browserPaneFns: createBrowserPaneFns(panes, session.id, (shot) => this.#announceScreenshot(session, shot)),
-      confirmBrowserActionFn: async (action) =>
-        (await session.agent?.requestBrowserActionConfirmation?.(action)) ?? false,
+      confirmBrowserActionFn: askOncePerMessage(session),
       getBrowserSignedInMarker: () => findSignedInMarker(session, panes),
     };
   }
@@ -80,6 +80,19 @@ export class SessionBrowser {
     const shot = { path, filename: basename(path), takenAt: Date.now() };
     this.#engine.events.push(RPC_CHANNELS.sessions.SCREENSHOT_TAKEN, workspace.id, workspace.id, id, shot);
   }
+}
+
+/** Pages send again what was refused: a no holds for its address until the user writes once more. */
+function askOncePerMessage(session: ManagedSession): (action: BrowserActionInfo) => Promise<boolean> {
+  const declined = new Map<string, string | undefined>();
+  return async (action) => {
+    const messageId = session.messages.findLast(({ role }) => role === 'user')?.id;
+    const isSend = action.action === 'send';
+    if (isSend && declined.has(action.label) && declined.get(action.label) === messageId) return false;
+    const isAllowed = (await session.agent?.requestBrowserActionConfirmation?.(action)) ?? false;
+    if (isSend && !isAllowed) declined.set(action.label, messageId);
+    return isAllowed;
+  };
 }
 
 /** Only on a connector's own site: anywhere else its marker is missing, and every click would be stopped. */

@@ -1,4 +1,4 @@
-import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
+import type { PageOperations, SendOperations } from '@velto/session-tools-core/browser-pane-fns';
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 
 /** Session ids are unique only on one server, so a session is named together with its workspace. */
@@ -8,7 +8,7 @@ export interface PaneOwner {
 }
 
 /** The browser windows as one session sees them: those of its workspace, on this machine or on a client's. */
-export interface BrowserPanes {
+export interface BrowserPanes extends SendOperations {
   hasDisplay(): Promise<boolean>;
   /** The one that was used last comes first. */
   listInstances(): Promise<BrowserInstanceInfo[]>;
@@ -46,6 +46,9 @@ export const WINDOW_OPERATIONS = [
   'clearAgentControlForInstance',
   'unbindAllForSession',
   'destroyForSession',
+  'pendingSends',
+  'answerSends',
+  'allowNextAct',
 ] as const satisfies WindowOperation[];
 
 const PAGE_OPERATION_TABLE: Record<keyof PageOperations, true> = {

@@ -90,7 +90,7 @@ const paste: Verb = async (call) => {
   return report(`Pasted ${text.length} characters`, await activeLine(call));
 };
 
-const pressKey: Verb = async (call) => {
+export const pressKey: Verb = async (call) => {
   const key = required(call.args[0], 'key requires a key. Example: key Enter');
   const modifiers = call.args.slice(1).flatMap((word) => word.toLowerCase().split(/[+,]/));
   const refusal = LEAVING_KEYS.test(key) ? undefined : await guardCredentialField(call);

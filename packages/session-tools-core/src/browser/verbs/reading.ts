@@ -1,5 +1,4 @@
 import type { SnapshotNode } from '../../browser-pane-fns.ts';
-import { guardActingScript } from '../guards.ts';
 import { isNumber, oneOf, optionalNumber, required } from '../parse.ts';
 import {
   formatBytes,
@@ -106,8 +105,6 @@ const evaluate: Verb = async (call) => {
     call.args.join(' ').trim(),
     'evaluate requires an expression. Example: evaluate document.title',
   );
-  const stop = await guardActingScript(call, expression);
-  if (stop) return stop;
   const { value, isRefused } = await call.fns.runScript(expression);
   if (isRefused) return report(SCRIPT_REFUSAL);
   const text = typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? 'undefined');

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { say } from '../../i18n/say.ts';
+import { type EngineText, say } from '../../i18n/say.ts';
 import { tell } from '../../i18n/tell.ts';
 import type { BrowserActionInfo, PermissionQuestion, PermissionRequest } from '../../permissions/permission-request.ts';
 import { noteAsked } from '../../permissions/changes/settings-change.ts';
@@ -20,6 +20,13 @@ interface PermissionBridgeHost {
   debug(message: string): void;
 }
 
+function describeBrowserAction({ action, label, url }: BrowserActionInfo): EngineText {
+  if (action === 'send') return say('engine.browserAction.send');
+  if (action === 'answer') return say('engine.browserAction.answer', { url: url ?? '' });
+  const done = { action: say(`engine.browserAction.${action}`), label };
+  return url ? say('engine.browserAction.ask', { ...done, url }) : say('engine.browserAction.askHere', done);
+}
+
 /** The questions of one agent that wait for the user. They have no time limit. */
 export class PermissionBridge {
   readonly #host: PermissionBridgeHost;
@@ -38,7 +45,7 @@ export class PermissionBridge {
     if (!handler) return undefined;
     if (signal?.aborted) return false;
     const requestId = `perm-${randomUUID()}`;
-    const { sees: _sees, ...shown } = question;
+    const { sees: _sees, onAlwaysAllow: _onAlwaysAllow, ...shown } = question;
     const request = { ...shown, requestId, coverage: coverageOf(question) };
     return new Promise<boolean>((resolve) => {
       this.#pending.set(requestId, { resolve, question });
@@ -57,7 +64,10 @@ export class PermissionBridge {
       debug(`No pending permission found for ${requestId}`);
       return;
     }
-    if (allowed && alwaysAllow) debug(rememberApproval(permissionManager, pending.question) ?? 'Nothing to remember');
+    if (allowed && alwaysAllow) {
+      debug(rememberApproval(permissionManager, pending.question) ?? 'Nothing to remember');
+      pending.question.onAlwaysAllow?.();
+    }
     debug(`Resolving permission promise for ${requestId}`);
     this.#settle(requestId, allowed);
   }
@@ -81,12 +91,11 @@ export class PermissionBridge {
     });
   }
 
-  async requestBrowserActionConfirmation({ action, label, url }: BrowserActionInfo): Promise<boolean> {
-    const done = { action: say(`engine.browserAction.${action}`), label };
-    const description = url
-      ? say('engine.browserAction.ask', { ...done, url })
-      : say('engine.browserAction.askHere', done);
-    const answer = await this.ask({ toolName: 'browser_tool', command: label, ...tell({ description }) });
+  async requestBrowserActionConfirmation(info: BrowserActionInfo): Promise<boolean> {
+    const { action, label, content, onAlwaysAllow } = info;
+    const asked = tell({ description: describeBrowserAction(info) });
+    const question = { toolName: 'browser_tool', command: label, payload: content, onAlwaysAllow, ...asked };
+    const answer = await this.ask({ ...question, coverage: action === 'send' ? { sends: label } : null });
     return answer ?? false;
   }
 

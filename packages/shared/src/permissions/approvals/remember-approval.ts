@@ -15,7 +15,7 @@ type Question = Pick<PermissionQuestion, 'type' | 'toolName' | 'command' | 'unco
 /** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
 export function coverageOf(question: Question): ApprovalCoverage | null {
   const { type, toolName, command, uncoveredCommand = command, coverage } = question;
-  if (coverage === null) return null;
+  if (coverage !== undefined) return coverage;
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
       return commandCoverage(uncoveredCommand);
@@ -53,7 +53,7 @@ export function rememberApproval(manager: Allowed, question: Question): string |
   const coverage = coverageOf(question);
   if (!coverage) return undefined;
   if ('host' in coverage) manager.whitelistDomain(coverage.host);
-  else {
+  else if (!('sends' in coverage)) {
     const key = 'tool' in coverage ? toolApprovalKey(coverage.tool) : coverage.program;
     manager.whitelistCommand(key);
     manager.noteSeen(key, question.sees ?? []);

@@ -33,8 +33,6 @@ const ALWAYS = [
   // Without these a covered window answers late: its timers and its socket are slowed down.
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
-  // With it the browser compiles our scripts at every start anew, although it keeps them compiled.
-  '--disable-features=BackgroundResourceFetch',
   // After a kill the application brings its windows back itself.
   '--hide-crash-restore-bubble',
   '--class=velto',
@@ -50,8 +48,20 @@ const FOCUS_BY_PRESS = 'BlockingFocusWithoutUserActivation';
 /** Otherwise all sandboxed frames share one process, and a script of a model that never ends stops each of them. */
 const EACH_FRAME_APART = 'IsolateSandboxedIframes:grouping/per-document';
 
+/** With it the browser compiles our scripts at every start anew, although it keeps them compiled. */
+const COMPILING_ANEW = 'BackgroundResourceFetch';
+/** Signs in at a site without a stop at what it sends. Sites have other ways, which they needed before. */
+const SILENT_SIGN_IN = 'FedCm';
+/** Brings back a page that an agent has left, with the scripts that it had left there. */
+const PAGES_THAT_COME_BACK = 'BackForwardCache';
+
 /** Of several such flags the browser reads only the last. */
 function featureFlags(profile: PageProfile): string[] {
+  const off = profile === 'app' ? [COMPILING_ANEW] : [COMPILING_ANEW, SILENT_SIGN_IN, PAGES_THAT_COME_BACK];
+  return [`--disable-features=${off.join()}`, ...enabledFeatures(profile)];
+}
+
+function enabledFeatures(profile: PageProfile): string[] {
   if (profile !== 'app') return [];
   const features = [FOCUS_BY_PRESS, EACH_FRAME_APART];
   if (process.platform === 'linux') features.push(NETWORK_IN_PROCESS);

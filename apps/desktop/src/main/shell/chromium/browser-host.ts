@@ -1,11 +1,12 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { SendOn } from '../page-server.ts';
-import type { OpenPageOptions } from '../types.ts';
+import type { OpenPageOptions, PageSending } from '../types.ts';
 import { BlankWindow } from './blank-window.ts';
 import { Browser, type Target, type TargetListener } from './browser.ts';
 import type { EarlyBrowser } from './browser-process.ts';
 import type { ChromiumPage } from './chromium-page.ts';
 import { Downloads } from './downloads.ts';
+import { SendingWatch } from './sending-watch.ts';
 
 type WindowPlace = OpenPageOptions['bounds'];
 
@@ -24,6 +25,8 @@ interface BrowserHostOptions {
   /** Makes the page for a window that a web page or the user opened. */
   createPopup(): ChromiumPage;
   onPopup(page: ChromiumPage, opener: ChromiumPage | undefined): void;
+  /** Of the pages of others. */
+  onSending(sending: PageSending): void;
   report(error: unknown): void;
   /** The browser ended so often that there is no use in starting it once more. */
   onGivenUp(): void;
@@ -37,6 +40,7 @@ export class BrowserHost {
   readonly #options: BrowserHostOptions;
   readonly #pages = new Set<ChromiumPage>();
   readonly #downloads: Downloads;
+  readonly sendings: SendingWatch | undefined;
   #browser: Browser | null = null;
   #blank: BlankWindow | null = null;
   #lastEnd: Promise<void> = Promise.resolve();
@@ -48,6 +52,8 @@ export class BrowserHost {
     this.#options = options;
     const pageOfFrame = (id: string) => [...this.#pages].find((page) => page.hasFrame(id));
     this.#downloads = new Downloads(pageOfFrame, options.downloadDir);
+    const { hasOwnWindows, onSending } = options;
+    this.sendings = hasOwnWindows ? undefined : new SendingWatch({ pageOfFrame, onSending });
   }
 
   /** For a browser that was started ahead of its first page, which then takes over the blank window. */
@@ -132,10 +138,15 @@ export class BrowserHost {
         browser?.send('Target.closeTarget', { targetId: target.id }).catch(() => {});
         return null;
       },
-      onEvent: (event) => this.#downloads.event(event),
+      onWorker: this.sendings?.watchWorker,
+      onEvent: (event) => {
+        this.#downloads.event(event);
+        this.sendings?.event(event);
+      },
       onExit: () => this.#exited(browser),
     });
     this.#browser = browser;
+    this.sendings?.start(browser.send.bind(browser)).catch(report);
     this.#blank = await first.promise;
     const downloads = visible ? { behavior: 'default' } : { behavior: 'allowAndName', downloadPath: downloadDir };
     browser.send('Browser.setDownloadBehavior', { ...downloads, eventsEnabled: true }).catch(report);

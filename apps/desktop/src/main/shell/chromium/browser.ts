@@ -6,11 +6,15 @@ import { CdpConnection, type CdpEvent } from './cdp-connection.ts';
 /** One page of the browser, as the debugging protocol sees it. */
 export interface Target {
   readonly id: string;
+  readonly type: string;
   readonly openerId?: string;
   driverLine(): Promise<DriverLine>;
   send(method: string, params?: object): Promise<unknown>;
-  /** A frame that runs in a process of its own is a target of its own. */
-  adoptFrames(adopt: Adopt): void;
+  /**
+   * A frame that runs in a process of its own is a target of its own, and so is a worker. Each waits for the commands
+   * that are sent before `adopt` returns, if it `mustWait`.
+   */
+  adoptParts(adopt: Adopt, types: string[], mustWait?: boolean): void;
 }
 
 /** Takes over a new target; it must send its set-up commands before it returns. */
@@ -33,6 +37,8 @@ interface BrowserOptions {
   onFirstTarget: Adopt;
   /** A page target that nobody here asked for. */
   onUnexpectedTarget(target: Target): TargetListener | null;
+  /** A worker that several pages may share. */
+  onWorker?: Adopt;
   onEvent?(event: CdpEvent): void;
   onExit(): void;
 }
@@ -50,7 +56,7 @@ const START_TIMEOUT = 30_000;
 export class Browser {
   readonly #options: BrowserOptions;
   readonly #listeners = new Map<string, TargetListener>();
-  readonly #frameAdopters = new Map<string, Adopt>();
+  readonly #partAdopters = new Map<string, Adopt>();
   readonly #expected: Adopt[] = [];
   readonly #process: BrowserProcess;
   #spawnError: Error | undefined;
@@ -122,39 +128,42 @@ export class Browser {
   }
 
   #receive(event: CdpEvent): void {
-    const adoptFrame = event.method.startsWith('Target.') ? this.#frameAdopters.get(event.sessionId ?? '') : undefined;
-    if (event.sessionId && !adoptFrame) return this.#listeners.get(event.sessionId)?.event(event);
+    const adoptPart = event.method.startsWith('Target.') ? this.#partAdopters.get(event.sessionId ?? '') : undefined;
+    if (event.sessionId && !adoptPart) return this.#listeners.get(event.sessionId)?.event(event);
     if (event.method === 'Target.attachedToTarget')
-      return this.#attached(event.params as unknown as AttachedEvent, adoptFrame);
+      return this.#attached(event.params as unknown as AttachedEvent, adoptPart);
     if (event.method === 'Target.detachedFromTarget') {
       const sessionId = event.params['sessionId'] as string;
       const listener = this.#listeners.get(sessionId);
       this.#listeners.delete(sessionId);
-      this.#frameAdopters.delete(sessionId);
+      this.#partAdopters.delete(sessionId);
       return listener?.detached();
     }
     this.#options.onEvent?.(event);
   }
 
   /** Everything goes out in one burst: a page that waits for the debugger answers nothing before it resumes. */
-  #attached({ sessionId, targetInfo }: AttachedEvent, adoptFrame?: Adopt): void {
+  #attached({ sessionId, targetInfo }: AttachedEvent, adoptPart?: Adopt): void {
     const target = this.#targetOf(sessionId, targetInfo);
-    if (adoptFrame) this.#listeners.set(sessionId, adoptFrame(target));
+    if (adoptPart) this.#listeners.set(sessionId, adoptPart(target));
     else if (targetInfo.type === 'page' && !targetInfo.url.startsWith('devtools:')) {
       const adopt = this.#options.hasPopups && target.openerId ? undefined : this.#expected.shift();
       const listener = adopt ? adopt(target) : this.#options.onUnexpectedTarget(target);
       if (listener) this.#listeners.set(sessionId, listener);
+    } else if (targetInfo.type.endsWith('worker') && this.#options.onWorker) {
+      this.#listeners.set(sessionId, this.#options.onWorker(target));
     }
     target.send('Runtime.runIfWaitingForDebugger').catch(() => {});
   }
 
-  #targetOf(sessionId: string, { targetId: id, openerId }: AttachedEvent['targetInfo']): Target {
+  #targetOf(sessionId: string, { targetId: id, type, openerId }: AttachedEvent['targetInfo']): Target {
     const send = (method: string, params?: object) => this.#connection!.send(method, params, sessionId);
-    const adoptFrames = (adopt: Adopt) => {
-      this.#frameAdopters.set(sessionId, adopt);
-      const frames = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true, filter: [{ type: 'iframe' }] };
-      send('Target.setAutoAttach', frames).catch(() => {});
+    const adoptParts = (adopt: Adopt, types: string[], mustWait = false) => {
+      this.#partAdopters.set(sessionId, adopt);
+      const filter = types.map((one) => ({ type: one }));
+      const parts = { autoAttach: true, waitForDebuggerOnStart: mustWait, flatten: true, filter };
+      send('Target.setAutoAttach', parts).catch(() => {});
     };
-    return { id, openerId, send, adoptFrames, driverLine: () => this.#connection!.driverLine() };
+    return { id, type, openerId, send, adoptParts, driverLine: () => this.#connection!.driverLine() };
   }
 }

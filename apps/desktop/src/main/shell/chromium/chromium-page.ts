@@ -17,6 +17,7 @@ import { PageLine, type PageNotice } from './page-line.ts';
 import { PageNavigation } from './page-navigation.ts';
 import { ProxyLogin } from './proxy-login.ts';
 import { answerRequest, decideRequest, type PausedRequest, type ServeImage, watchRequests } from './request-guard.ts';
+import type { SendingWatch } from './sending-watch.ts';
 import { WindowPlacement } from './window-placement.ts';
 import { zoomTarget } from './zoom.ts';
 
@@ -35,6 +36,8 @@ export interface PageContext {
   onInterrupted(page: ChromiumPage): void;
   closeTarget(id: string): void;
   openDevTools(id: string): Promise<string>;
+  /** None for our own pages. */
+  sendingsOf(page: ChromiumPage): SendingWatch | undefined;
 }
 
 const CRASHES_PER_MINUTE = 3;
@@ -101,10 +104,20 @@ export class ChromiumPage implements Page {
       this.#registerScript(target);
     }
     if (this.profile === 'app') this.#line.takeKeysInFrames(target);
+    const sendings = this.#context.sendingsOf(this)?.watchPage(target, this);
     const login = ProxyLogin.of(target, this.#context.proxy());
     if (this.profile === 'app') watchRequests(target, this.#context.imageSchemes.keys(), Boolean(login));
     else login?.watch();
-    return { event: (event) => login?.take(event) || this.#event(target, event), detached: () => this.#closed() };
+    return {
+      event: (event) => {
+        sendings?.event(event);
+        if (!login?.take(event)) this.#event(target, event);
+      },
+      detached: () => {
+        sendings?.detached();
+        this.#closed();
+      },
+    };
   };
 
   /** The browser is gone, the page is not: it waits for the next `adopt`. */
@@ -177,6 +190,10 @@ export class ChromiumPage implements Page {
   async cdp(method: string, params?: object): Promise<unknown> {
     if (!this.#target) throw new Error(`${method}: the page is closed`);
     return await this.#target.send(method, params);
+  }
+
+  async holdMessages(isHolding: boolean): Promise<void> {
+    await this.#context.sendingsOf(this)?.hold(this, isHolding);
   }
 
   async driverAccess() {
@@ -262,6 +279,10 @@ export class ChromiumPage implements Page {
 
   emitDownload(...args: PageEvents['download']): void {
     this.#events.emit('download', ...args);
+  }
+
+  emitPressed(): void {
+    this.#events.emit('pressed');
   }
 
   #registerScript(target: Target): void {

@@ -85,6 +85,7 @@ export class ChromiumShell implements Shell {
         const answer = (await this.#send('Target.openDevTools', { targetId })) as { targetId: string };
         return answer.targetId;
       },
+      sendingsOf: ({ profile }) => this.#host(profile).sendings,
     };
   }
 
@@ -234,6 +235,9 @@ export class ChromiumShell implements Shell {
       },
       createPopup: () => this.#createPage({ url: 'about:blank', bounds: { width: 800, height: 600 }, profile }),
       onPopup: (page, opener) => this.#events.emit('pane-opened', page, opener),
+      onSending: (sending) => {
+        if (this.#events.emit('pane-sending', sending).length === 0) sending.answer(true);
+      },
       downloadDir: this.#options.downloadDir ?? join(homedir(), 'Downloads'),
       report: this.#context.report,
       onGivenUp: () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Bounds, MessageHandler, Shortcut, Unsubscribe } from '../types.ts';
 import type { Target } from './browser.ts';
+import type { CdpEvent } from './cdp-connection.ts';
 
 /** What the page script tells the shell. */
 export type PageNotice =
@@ -67,13 +68,15 @@ export class PageLine {
     ] as const) {
       target.send(method, params).catch(() => {});
     }
-    target.adoptFrames((frame) => {
+    const adopt = (frame: Target) => {
       this.takeKeysInFrames(frame);
       return {
-        event: ({ method, params }) => method === 'Runtime.bindingCalled' && this.receive(params['payload'] as string),
+        event: ({ method, params }: CdpEvent) =>
+          method === 'Runtime.bindingCalled' && this.receive(params['payload'] as string),
         detached: () => {},
       };
-    });
+    };
+    target.adoptParts(adopt, ['iframe']);
   }
 
   detach(): void {

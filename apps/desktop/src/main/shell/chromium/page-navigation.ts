@@ -19,6 +19,8 @@ export class PageNavigation {
   #url: string;
   #loading = true;
   #navigating = false;
+  /** A window that a page opens is empty first. */
+  #isRequested = true;
   #ready = false;
   /** A first window begins with the start page, of which nobody outside hears. */
   #blank: boolean;
@@ -62,6 +64,8 @@ export class PageNavigation {
   follow(target: Target, { method, params }: CdpEvent): void {
     switch (method) {
       case 'Page.frameRequestedNavigation':
+        if (params['frameId'] === target.id) this.#navigating = this.#isRequested = true;
+        return;
       case 'Page.frameStartedNavigating':
         if (params['frameId'] === target.id) this.#navigating = true;
         return;
@@ -102,6 +106,8 @@ export class PageNavigation {
     if (frame.parentId) return;
     this.#frames.clear();
     this.#navigating = false;
+    this.#events.emit('opened', this.#isRequested);
+    this.#isRequested = frame.url === 'about:blank';
     this.#blank = frame.url.startsWith(this.#startUrl);
     if (this.#blank) return;
     this.#failed = frame.unreachableUrl !== undefined;

@@ -100,6 +100,8 @@ export class FakePage implements Page {
     return {};
   }
 
+  async holdMessages(): Promise<void> {}
+
   show(): void {
     if (this.#state === 'minimised') this.#state = 'normal';
   }

@@ -27,6 +27,7 @@ function AlwaysAllowHint({ coverage, type }: Pick<Request, 'coverage' | 'type'>)
   const { t } = useTranslation();
   const describe = () => {
     if (!coverage) return t('permission.coversNothing');
+    if ('sends' in coverage) return t('permission.coversSends');
     if ('host' in coverage) return t('permission.coversHost', { name: escapeToLine(coverage.host) });
     const name = escapeToLine('tool' in coverage ? coverage.tool : coverage.program);
     const isForPlaces = 'program' in coverage || type === 'file_write';
@@ -57,7 +58,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
   // Asked once it has happened: a yes takes it back.
   const isPast = request.type === 'settings_change';
   // What can't be taken back in a browser is asked about every time.
-  const canRemember = request.toolName !== 'browser_tool' && !isPast;
+  const canRemember = (request.toolName !== 'browser_tool' || Boolean(request.coverage)) && !isPast;
   return (
     <RequestCard
       title={t(isPast ? 'permission.settingsChanged' : 'chat.permissionRequired')}
