@@ -25,6 +25,7 @@ const PAGES: Record<string, string> = {
     <form method="post" action="/sent?form" onsubmit="setTimeout(() => merge.disabled = true)">
       <input name="title" aria-label="Title"><input type="hidden" name="csrf" value="1"><button id="merge">Merge</button></form>
     <form method="post" action="/sent?window" target="_blank"><button>Export</button></form>`,
+  '/other': `<script>${SEND}; send('other')</script>`,
   '/send.js': `const send = (name) => fetch('/sent?' + name, { method: 'POST' });
     send('worker'); onconnect = () => send('shared'); onmessage = (event) => event.waitUntil?.(send('message'));
     oninstall = () => self.skipWaiting?.(); onactivate = (event) => event.waitUntil(clients.claim());
@@ -156,11 +157,10 @@ it('asks nothing in Execute', async () => {
 it('leaves the page to its user when they go on by themselves', async () => {
   await run('click <Publish>');
   const { window } = panes.manager.byLastUse()[0]!;
-  const load = () => window.cdp('Runtime.evaluate', { expression: `location = '/?again'` });
-  await load();
+  await window.cdp('Runtime.evaluate', { expression: `location = '/other'` });
   await delay(500);
   expect(site.arrived).toEqual([]);
   // As by the browser's own means.
-  await window.cdp('Page.navigate', { url: site.url });
-  await vi.waitFor(() => expect(site.arrived).toEqual([loaded]));
+  await window.cdp('Page.navigate', { url: `${site.url}/other` });
+  await vi.waitFor(() => expect(site.arrived).toEqual(['POST /sent?other']));
 });

@@ -46,14 +46,16 @@ const KINDS: Record<string, PageSending['kind']> = {
   CSPViolationReport: 'beacon',
 };
 
+/** Sites can see it, and learn nothing from it. */
+const randomName = () => `x${randomBytes(8).toString('hex')}`;
 /** Only ever read, and there are many of them. */
 const PARTS = new Set(['Image', 'Stylesheet', 'Script', 'Font', 'Media']);
 
 /** Stops at all that the web pages of a browser send, and at what they say over lines that are open already. */
 export class SendingWatch {
   readonly #options: SendingWatchOptions;
-  readonly #binding = `velto${randomBytes(8).toString('hex')}`;
-  readonly #receiver = `velto${randomBytes(8).toString('hex')}`;
+  readonly #binding = randomName();
+  readonly #receiver = randomName();
   readonly #secret = randomBytes(16).toString('hex');
   readonly #parts = new Set<Part>();
   readonly #frames = new Map<string, Part>();
