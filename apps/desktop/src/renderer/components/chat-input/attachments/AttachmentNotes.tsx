@@ -6,8 +6,18 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { withoutSecondCopy } from '../../../lib/drafts/drafts.ts';
 
 /** Any model can read these, and a long one is on its way to the server for some time. */
-const isSurelyRead = ({ type, mimeType, size }: FileAttachment): boolean =>
-  size > 0 && (type === 'text' || /^image\/(?:png|jpeg|gif|webp)$/.test(mimeType));
+const isSurelyRead = ({ text, mimeType, size }: FileAttachment): boolean =>
+  // A file that comes back with its draft counts as text when nobody knows its kind.
+  size > 0 && (text?.includes('\0') === false || /^image\/(?:png|jpeg|gif|webp)$/.test(mimeType));
+
+/** Sending it tells the same, only later. */
+async function check(attachment: FileAttachment): Promise<string | null> {
+  try {
+    return await desktopApi().checkAttachment(withoutSecondCopy(attachment));
+  } catch {
+    return null;
+  }
+}
 
 /** By the file's path, what its user has to know before it is sent. */
 function useNotes(attachments: readonly FileAttachment[]): ReadonlyMap<string, string> {
@@ -18,11 +28,7 @@ function useNotes(attachments: readonly FileAttachment[]): ReadonlyMap<string, s
       const { path } = attachment;
       if (asked.current.has(path) || isSurelyRead(attachment)) continue;
       asked.current.add(path);
-      // Sending it tells the same, only later.
-      const checked = desktopApi()
-        .checkAttachment(withoutSecondCopy(attachment))
-        .catch(() => null);
-      void checked.then((note) => note && setNotes((known) => new Map(known).set(path, note)));
+      void check(attachment).then((note) => note && setNotes((known) => new Map(known).set(path, note)));
     }
   }, [attachments]);
   return notes;
@@ -32,6 +38,7 @@ function useNotes(attachments: readonly FileAttachment[]): ReadonlyMap<string, s
 export function AttachmentNotes({ attachments }: { attachments: readonly FileAttachment[] }) {
   const notes = useNotes(attachments);
   const shown = attachments.flatMap(({ path }) => notes.get(path) ?? []);
+  if (attachments.length === 0) return null;
   return (
     <div role="status" className="bg-info/10 max-h-24 shrink-0 overflow-y-auto">
       {shown.map((note, index) => (
