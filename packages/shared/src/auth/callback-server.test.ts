@@ -1,3 +1,4 @@
+import { createServer, type AddressInfo } from 'node:net';
 import { afterEach, expect, it, onTestFinished } from 'vitest';
 import { i18n } from '../i18n/instance.ts';
 import { setupI18n } from '../i18n/setup.ts';
@@ -23,8 +24,9 @@ it('waits for a request on one of its paths and gives its query', async () => {
   await expect(fetch(`${url}/callback`)).rejects.toThrow();
 });
 
-it('waits on when the page of an earlier attempt is answered', async () => {
+it('waits on when the page of an earlier attempt is answered, or any page asks', async () => {
   const { url, promise, expect: expectState } = await start();
+  for (const query of ['', '?code=mine']) expect((await fetch(`${url}/callback${query}`)).status).toBe(400);
   expectState('second');
   const earlier = await fetch(`${url}/callback?code=a&state=first`);
   expect([earlier.status, await earlier.text()]).toEqual([400, expect.stringContaining('earlier attempt')]);
@@ -44,6 +46,19 @@ it("ends a sign-in in the user's language", async () => {
   await setupI18n().changeLanguage('de');
   onTestFinished(async () => void (await i18n.changeLanguage('en')));
   expect(generateCallbackPage({ title: 'Authorization Complete', isSuccess: true })).toContain('Anmeldung erfolgreich');
+});
+
+it('takes a port that is free on both loopback addresses, and serves both', async () => {
+  const other = createServer();
+  const isThere = await new Promise((resolve) =>
+    other.once('error', () => resolve(false)).listen(0, '::1', () => resolve(true)),
+  );
+  if (!isThere) return;
+  const { port } = other.address() as AddressInfo;
+  await expect(createCallbackServer({ port })).rejects.toThrow('already in use');
+  await new Promise((resolve) => other.close(resolve));
+  await start({ port });
+  for (const host of ['127.0.0.1', '[::1]']) expect((await fetch(`http://${host}:${port}/x`)).status).toBe(404);
 });
 
 it('takes the next free port, but never another than the one it must have', async () => {

@@ -38,9 +38,9 @@ export async function authorizeInBrowser(
   const server = await createCallbackServer({ deeplinkUrl: buildOAuthDeeplinkUrl(sessionContext) });
   try {
     const flow = prepare(portOf(server));
+    server.expect(flow.state);
     await openUrl(flow.authUrl);
     const query = await waitForCallback(server);
-    if (query.state !== flow.state) throw engineError('engine.signIn.state');
     if (query.error) throw new Error(explain?.(query) || query.error_description || query.error);
     if (!query.code) throw engineError('engine.signIn.noCode');
     return { ...flow, code: query.code };

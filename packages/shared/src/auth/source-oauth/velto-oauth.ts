@@ -106,14 +106,15 @@ export class VeltoOAuth {
     this.#server = await createCallbackServer({
       ports: { first: CALLBACK_PORT_START, last: CALLBACK_PORT_END },
       callbackPaths: [CALLBACK_PATH],
-      respond: (query) => this.#answer(query, state),
+      respond: (query) => this.#answer(query),
     }).catch((error: unknown) => {
       if (!(error instanceof NoFreePortError)) throw error;
       const range = `${CALLBACK_PORT_START}-${CALLBACK_PORT_END}`;
       throw new Error(`All OAuth callback ports (${range}) are in use. Please restart the application.`);
     });
+    this.#server.expect(state);
     const codePromise = waitForCallback(this.#server).then((query) => {
-      const refusal = refusalOf(query, state);
+      const refusal = refusalOf(query);
       if (refusal) throw new Error(refusal.message);
       return query.code!;
     });
@@ -131,8 +132,8 @@ export class VeltoOAuth {
     this.stopServer();
   }
 
-  #answer(query: CallbackQuery, state: string) {
-    const refusal = refusalOf(query, state);
+  #answer(query: CallbackQuery) {
+    const refusal = refusalOf(query);
     if (refusal) return { status: 400, page: generateCallbackPage({ ...refusal, isSuccess: false }) };
     const deeplinkUrl = buildOAuthDeeplinkUrl(this.#sessionContext);
     return {
@@ -163,12 +164,8 @@ export class VeltoOAuth {
   }
 }
 
-function refusalOf({ error, state, code }: CallbackQuery, expectedState: string) {
+function refusalOf({ error, code }: CallbackQuery) {
   const title = say('engine.signIn.page.failedTitle').words;
   if (error) return { title, errorDetail: error, message: `OAuth error: ${error}` };
-  if (state !== expectedState) {
-    const errorDetail = 'State mismatch - possible CSRF attack.';
-    return { title: 'Security Error', errorDetail, message: 'OAuth state mismatch' };
-  }
   return code ? undefined : { title, errorDetail: 'No authorization code received.', message: 'No authorization code' };
 }

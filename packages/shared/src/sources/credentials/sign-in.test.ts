@@ -76,10 +76,13 @@ test.each([
   expect(await credentials.load(source)).toBeNull();
 });
 
-test('a redirect with a foreign state ends a sign-in without a window', async () => {
-  const openUrl = (url: string) => fetch(`${new URL(url).searchParams.get('redirect_uri')}?code=c&state=other`);
+test('a redirect with a foreign state is turned away, and the sign-in waits for its own', async () => {
+  const openUrl = async (url: string) => {
+    const { redirect_uri: back, state } = Object.fromEntries(new URL(url).searchParams);
+    for (const query of ['code=c&state=other', `error=denied&state=${state}`]) await fetch(`${back}?${query}`);
+  };
   expect(await credentials.authenticate(add('google', GOOGLE), { onStatus() {}, onError() {}, openUrl })).toEqual({
     success: false,
-    error: 'OAuth state mismatch - possible CSRF attack',
+    error: 'denied',
   });
 });
