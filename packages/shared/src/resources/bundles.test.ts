@@ -9,6 +9,7 @@ import { saveConfig } from '../config/storage.ts';
 import { addWorkspace } from '../config/workspaces.ts';
 import { untilWritten } from '../utils/disk/awaited-writes.ts';
 import { exportResources, importResources, sanitizeSourceConfig, validateResourceBundle } from './bundles.ts';
+import { sanitizeAutomationMatcher } from './strip-secrets.ts';
 import type { AutomationBundleEntry, ResourceBundle, ResourceImportMode } from './types.ts';
 
 let from: string;
@@ -106,6 +107,40 @@ test('chosen resources travel without their secrets', async () => {
     automations: { imported: ['Tell', 'Twice', 'Twice'] },
   });
   expect([read(to, 'sources/linear/guide.md'), read(to, 'skills/write/SKILL.md')]).toEqual(['# Guide', 'skill']);
+});
+
+const KEY = 'k3yk3yk3yk3yk3yk3yk3yk3yk3y';
+
+test.each([
+  [{ mcp: { command: 'npx', args: ['server', '--api-key', KEY] } }, 'mcp.args'],
+  [{ mcp: { url: `https://mcp.example/mcp?api_key=${KEY}` } }, 'mcp.url'],
+  [{ api: { baseUrl: `https://ada:${KEY}@api.example` } }, 'api.baseUrl'],
+  [{ api: { testEndpoint: { method: 'GET', path: '/me', headers: { 'X-Api-Key': KEY } } } }, 'api.testEndpoint'],
+  [{ api: { oauth: { tokenUrl: 'https://a.example', extraParams: { secret: KEY } } } }, 'api.oauth'],
+  [{ browser: { startUrl: `https://shop.example/?token=${KEY}` } }, 'browser.startUrl'],
+])('a key in %j stays behind, and its owner is warned', (block, place) => {
+  const { config, warnings } = sanitizeSourceConfig({ slug: 'shop', ...block });
+  expect(JSON.stringify(config)).not.toContain(KEY);
+  expect(warnings).toEqual([`Source 'shop': stripped secrets in ${place}`]);
+});
+
+test.each([
+  { url: `https://hooks.example/services/T01/B02/${KEY}` },
+  { url: 'https://hooks.example/hooks/catch/1234567/k3yk3y/' },
+  { url: `https://chat.example/bot123456:${KEY}/send` },
+  { url: 'https://a.example', headers: { Cookie: KEY } },
+  { url: 'https://a.example', body: { chat: 1, access_token: KEY } },
+])("a webhook's key in %j stays behind", (fields) => {
+  const { matcher, warnings } = sanitizeAutomationMatcher({ actions: [{ type: 'webhook', ...fields }] }, 'Tell');
+  expect(JSON.stringify(matcher)).not.toContain('k3yk3y');
+  expect(warnings).toHaveLength(1);
+});
+
+test('what is no key travels with a webhook', () => {
+  const url = 'https://api2.example.com:8443/v1/repos/acme/garden/dispatches?page=2';
+  const headers = { Authorization: 'Bearer $VELTO_WH_TOKEN', Accept: 'text/plain' };
+  const matcher = { actions: [{ type: 'webhook', url, headers, body: { author: 'Ada', token: '${VELTO_WH_TOKEN}' } }] };
+  expect(sanitizeAutomationMatcher(matcher, 'Tell')).toEqual({ matcher, warnings: [] });
 });
 
 test('nothing is asked for, nothing comes', async () => {

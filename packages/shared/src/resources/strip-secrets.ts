@@ -1,4 +1,7 @@
+import { isDeepStrictEqual } from 'node:util';
+import { withoutInlineSecrets } from '../sources/inline-secrets.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { withoutWebhookSecrets } from '../automations/webhooks/hidden-secrets.ts';
 
 type Fields = Record<string, unknown>;
 
@@ -6,8 +9,6 @@ export interface Stripped {
   config: Fields;
   warnings: string[];
 }
-
-const SECRET_HEADER_PATTERNS = [/^authorization$/i, /^proxy-authorization$/i, /api[-_]?key/i];
 
 /** A source's configuration without what would give its access away, as a source that still waits for a sign-in. */
 export function sanitizeSourceConfig(original: Fields): Stripped {
@@ -33,7 +34,19 @@ export function sanitizeSourceConfig(original: Fields): Stripped {
   if (hasKeys(mcp.env)) strip(mcp, 'env', 'mcp.env (may contain secrets)');
   if (hasKeys(mcp.headers)) strip(mcp, 'headers', 'mcp.headers (may contain auth tokens)');
   if (hasKeys(api.defaultHeaders)) strip(api, 'defaultHeaders', 'api.defaultHeaders (may contain auth tokens)');
-  return { config, warnings };
+
+  const open = withoutInlineSecrets(config);
+  for (const block of ['mcp', 'api', 'browser'] as const) {
+    for (const field of changedFields(config[block], open[block])) {
+      warnings.push(`Source '${String(config.slug)}': stripped secrets in ${block}.${field}`);
+    }
+  }
+  return { config: open, warnings };
+}
+
+function changedFields(before: unknown, after: unknown): string[] {
+  if (!isRecord(before) || !isRecord(after)) return [];
+  return Object.keys(before).filter((field) => !isDeepStrictEqual(before[field], after[field]));
 }
 
 /** An automation without the credentials of its webhooks. */
@@ -47,26 +60,26 @@ export function sanitizeAutomationMatcher(original: Fields, label: string): { ma
       delete action.auth;
       warnings.push(`Automation '${label}': stripped webhook auth credentials`);
     }
-    for (const name of stripSecretHeaders(action)) {
+    const open = withoutWebhookSecrets(action);
+    for (const name of stripChangedHeaders(action, open)) {
       warnings.push(`Automation '${label}': stripped webhook header '${name}'`);
+    }
+    for (const field of ['url', 'body']) {
+      if (isDeepStrictEqual(action[field], open[field])) continue;
+      action[field] = open[field];
+      warnings.push(`Automation '${label}': stripped secrets in the webhook's ${field}`);
     }
   }
   return { matcher, warnings };
 }
 
-function stripSecretHeaders(action: Fields): string[] {
+function stripChangedHeaders(action: Fields, open: Fields): string[] {
   const { headers } = action;
   if (!isRecord(headers)) return [];
-  const isSecret = (name: string) => SECRET_HEADER_PATTERNS.some((pattern) => pattern.test(name));
-  const names = Object.keys(headers).filter((name) => isSecret(name) && !isTemplate(headers[name]));
+  const names = changedFields(headers, open.headers);
   for (const name of names) delete headers[name];
   if (Object.keys(headers).length === 0) delete action.headers;
   return names;
-}
-
-/** "Bearer $TOKEN" names a secret that lies elsewhere; in "pa$word" the dollar sign is part of one. */
-function isTemplate(value: unknown): boolean {
-  return typeof value === 'string' && /^(?:[A-Za-z]+ )?(?:\$[A-Za-z_]\w*|\$\{[A-Za-z_]\w*\})$/.test(value.trim());
 }
 
 function hasKeys(value: unknown): boolean {

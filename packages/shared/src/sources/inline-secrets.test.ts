@@ -4,6 +4,7 @@ import { withoutInlineSecrets } from './inline-secrets.ts';
 import type { FolderSourceConfig } from './types.ts';
 
 const KEY = 'k3yk3yk3yk3yk3yk3yk3yk3yk3y';
+const ANY_KEY = new RegExp(`${KEY}|8b1f3c52[\\w-]+`);
 const shown = (mcp: object) => withoutInlineSecrets({ mcp } as FolderSourceConfig).mcp;
 
 it.each([
@@ -18,14 +19,19 @@ it.each([
   { url: `https://mcp.example/sse?team=1&api_key=${KEY}` },
   { url: `https://mcp.example/s/${KEY}/mcp` },
   { url: `https://${KEY}@mcp.example/` },
+  { url: 'https://mcp.example/s/8b1f3c52-0d7e-4f6a-9b1c-2f0a4c5d6e7f/mcp' },
+  { args: ['server', KEY] },
+  { args: ['--pass', KEY] },
+  { args: ['-u', `ada:${KEY}`] },
+  { args: [`https://store.example/file?sv=1&sig=${KEY}`] },
 ])('keeps the key in %j from windows and results', (mcp) => {
-  expect(shown(mcp)).toEqual(JSON.parse(JSON.stringify(mcp).replace(KEY, '***')));
-  expect(secretsOf(mcp)).toContain(KEY);
+  expect(shown(mcp)).toEqual(JSON.parse(JSON.stringify(mcp).replace(ANY_KEY, '***')));
+  expect(secretsOf(mcp)).toContain(ANY_KEY.exec(JSON.stringify(mcp))![0]);
 });
 
 it('shows what is no secret as it is', () => {
   const mcp = {
-    args: ['-y', '@acme/auth-server@1.2', '--no-auth', '--port', '80', '/home/ada/keys'],
+    args: ['-y', '@acme/auth-server@1.2', '--no-auth', '--folder', '1aB2cD3eF4gH5iJ6kL7mN8oP9q', '/home/ada/keys'],
     url: 'https://auth.example:8443/v1/model-context-protocol-server-2?team=1',
   };
   expect(shown(mcp)).toEqual(mcp);

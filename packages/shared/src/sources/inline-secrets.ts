@@ -1,12 +1,22 @@
+import { isRecord } from '../utils/is-record.ts';
 import { SECRET_ENV_NAME, type FolderSourceConfig, type LoadedSource, type SourceGuide } from './types.ts';
 
+/** Short names that would also be found inside harmless ones. */
+const SHORT_SECRET_NAME = /(?:^|[_-])(?:cookie|pass|passphrase|pwd|pat|jwt|bearer|sig|signature)$/i;
+
 /** Of a variable, a header or a parameter in an address. */
-export const isSecretName = (name: string): boolean => SECRET_ENV_NAME.test(name) || /^cookie$/i.test(name);
+export const isSecretName = (name: string): boolean => SECRET_ENV_NAME.test(name) || SHORT_SECRET_NAME.test(name);
 
 const HIDDEN = '***';
 const ADDRESS_PASSWORD = /(?<=:\/\/[^\s/:@]*:)[^\s/]+(?=@)/g;
-/** A long run of letters and digits in an address: a key in place of a user's name, or as a part of the path. */
-const ADDRESS_KEY = /(?<=\/)(?=[\w=-]*\d)(?=[\w=-]*\w{20})[\w=-]{24,}(?=[/@?#]|$)/g;
+/**
+ * A key in place of a user's name, or as a part of the path: a long run of letters and digits, an id that nobody
+ * guesses, or a bot's number with its token.
+ */
+const ADDRESS_KEY =
+  /(?<=\/)(?:(?=[\w=-]*(?:\d|\w{24}))(?=[\w=-]*\w{20})[\w=-]{24,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|bot\d+:[\w-]{20,})(?=[/@?#]|$)/gi;
+/** An argument of its own that is nothing but such a run. */
+const BARE_KEY = /^(?!-)(?=.*\d)(?=.*\w{20})[\w-]{24,}={0,2}$/;
 /** "--token=x", "API_KEY=x", "?key=x". */
 const ASSIGNMENT = /(?<![\w-])([\w-]+)=(?=([^\s&;]+))/g;
 /** "Authorization: Bearer x", and a field of JSON. */
@@ -22,8 +32,13 @@ function secretsInWord(word: string): string[] {
 export function secretsInWords(words: readonly string[]): string[][] {
   return words.map((word, index) => {
     const before = words[index - 1] ?? '';
-    const followsSecretOption = /^--?[\w-]+$/.test(before) && isSecretName(before) && !word.startsWith('-');
-    return followsSecretOption && word ? [word] : secretsInWord(word);
+    const option = !word.startsWith('-') && /^--?[\w-]+$/.test(before) ? before : undefined;
+    if (option && word && isSecretName(option)) return [word];
+    // "-u ada:secret"
+    const password = option && /^-(?:u|-user)$/.test(option) && /^[^:/]+:(.+)$/.exec(word)?.[1];
+    if (password) return [password];
+    const isBareKey = words.length > 1 && !option && BARE_KEY.test(word);
+    return isBareKey ? [word] : secretsInWord(word);
   });
 }
 
@@ -36,22 +51,39 @@ const masked = (words: readonly string[]): string[] =>
 
 export const maskedWord = (word: string): string => masked([word])[0]!;
 
-const blanked = (values: Record<string, string>) =>
-  Object.fromEntries(
-    Object.entries(values).map(([name, value]) => [name, isSecretName(name) ? '' : maskedWord(value)]),
-  );
+/** Settings whose own names sound like those of secrets. */
+const OPEN_FIELDS: ReadonlySet<string> = new Set([
+  'authType',
+  'authScheme',
+  'authorizationUrl',
+  'tokenUrl',
+  'tokenField',
+  'googleOAuthClientId',
+]);
 
-/** People and agents write keys straight into `config.json`. Windows get their names only. */
-export function withoutInlineSecrets(config: FolderSourceConfig): FolderSourceConfig {
-  const shown = structuredClone(config);
-  const { mcp, api } = shown;
-  if (mcp?.env) mcp.env = blanked(mcp.env);
-  if (mcp?.headers) mcp.headers = blanked(mcp.headers);
-  if (mcp?.args) mcp.args = masked(mcp.args);
-  if (mcp?.url) mcp.url = maskedWord(mcp.url);
-  if (api?.baseUrl) api.baseUrl = maskedWord(api.baseUrl);
-  if (api?.defaultHeaders) api.defaultHeaders = blanked(api.defaultHeaders);
-  return shown;
+/** Every text in a value without the keys in it. Where a name tells that its text is one, only the name stays. */
+export function withoutSecrets(value: unknown): unknown {
+  if (typeof value === 'string') return maskedWord(value);
+  if (Array.isArray(value)) {
+    return value.every((part) => typeof part === 'string') ? masked(value) : value.map(withoutSecrets);
+  }
+  if (!isRecord(value)) return value;
+  const shown = ([name, part]: [string, unknown]) =>
+    typeof part === 'string' && isSecretName(name) && !OPEN_FIELDS.has(name) ? '' : withoutSecrets(part);
+  return Object.fromEntries(Object.entries(value).map((field) => [field[0], shown(field)]));
+}
+
+/** People and agents write keys straight into `config.json`. Windows and bundles get their names only. */
+export function withoutInlineSecrets<Config extends Pick<FolderSourceConfig, 'mcp' | 'api' | 'browser'>>(
+  config: Config,
+): Config {
+  const { mcp, api, browser } = config;
+  return {
+    ...config,
+    ...(mcp && { mcp: withoutSecrets(mcp) }),
+    ...(api && { api: withoutSecrets(api) }),
+    ...(browser?.startUrl && { browser: { ...browser, startUrl: maskedWord(browser.startUrl) } }),
+  };
 }
 
 /** Every change of a source sends them all. */

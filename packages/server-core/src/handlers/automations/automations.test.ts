@@ -284,6 +284,29 @@ it.each(['sha256=', 'HMAC '])(
   },
 );
 
+it('takes an unsigned delivery from a program, and none from a web page or past a slip in "auth"', async () => {
+  const host = createTriggerHost('0.0.0.0');
+  host.connect(manager());
+  const route = `${await listen(host.httpHandler)}/api/triggers/${handlers.engine.workspaceId}`;
+  const auths = {
+    open: {},
+    name: { auth: { kind: 'hmac-sha256', Header: 'x-signature' } },
+    kind: { auth: { kind: 'hmac', header: 'x-signature' } },
+    block: { Auth: { kind: 'hmac-sha256', header: 'x-signature' } },
+  };
+  const triggers = Object.entries(auths).map(([id, auth]) => ({ id, transport: 'webhook', ...auth }));
+  writeFileSync(join(root(), 'triggers.json'), JSON.stringify({ triggers }));
+  const post = async (id: string, headers = {}) =>
+    (await fetch(`${route}/${id}`, { method: 'POST', headers, body: '{}' })).text();
+  expect(await post('open')).toBe('accepted');
+  for (const origin of ['https://elsewhere.example', 'null']) expect(await post('open', { origin })).toBe('not found');
+  for (const id of ['name', 'kind', 'block']) expect(await post(id), id).toBe('not found');
+  // A window that switches one off and on again sends back what it was shown.
+  const shown = (await call<TriggerView[]>('triggers:get'))[1]!;
+  await call('triggers:save', shown);
+  expect(await post('name')).toBe('not found');
+});
+
 it('follows a stream, a socket and a poll, takes up edits, and lets go with the workspace', async () => {
   createTriggerHost('127.0.0.1').connect(manager());
   const resumedAfter: unknown[] = [];

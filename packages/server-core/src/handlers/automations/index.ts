@@ -3,12 +3,14 @@ import { AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS } from '@velto/shar
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { withoutAutomationSecrets } from '@velto/shared/automations/webhooks/hidden-secrets';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
+import { isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { createAutomation, duplicate, type MatcherAddress, type MatcherEdit, withAutomationMatcher } from './edits.ts';
 import { requireWorkspace } from '../../domain/workspaces.ts';
@@ -18,7 +20,10 @@ const { CHANGED: _pushed, ...C } = RPC_CHANNELS.automations;
 export const HANDLED_CHANNELS = Object.values(C);
 
 export function registerAutomationsHandlers(server: RpcServer, { sessionManager, platform }: HandlerDeps): void {
-  server.handle(C.GET, (_context, workspaceId) => readAutomations(workspaceId, platform.logger));
+  server.handle(C.GET, (context, workspaceId) => {
+    const file = readAutomations(workspaceId, platform.logger);
+    return file && !isOwnWindow(context) ? withoutAutomationSecrets(file) : file;
+  });
 
   registerEdits(server, platform.logger, (root) => sessionManager.notifyConfigFileChange(root, 'automations.json'));
 

@@ -1,6 +1,7 @@
 import { reasonOf } from '@velto/shared/i18n/engine-error';
 import { tell } from '@velto/shared/i18n/tell';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import {
   type ActionDefinition,
   ActionDefinitionSchema,
@@ -16,6 +17,7 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
 import { expandWebhookSecrets } from '@velto/shared/automations/webhooks/expand';
+import { withoutWebhookSecrets } from '@velto/shared/automations/webhooks/hidden-secrets';
 import { executeWebhookRequest } from '@velto/shared/automations/webhooks/request';
 import type { Workspace } from '@velto/shared/config/types';
 import type {
@@ -42,7 +44,10 @@ interface Test {
 /** Runs each action once, without an event and so without its variables. */
 export async function testAutomation(test: Test): Promise<TestAutomationResult> {
   const results = [];
-  for (const action of test.payload.actions) {
+  const stored = storedActions(test);
+  for (const shown of test.payload.actions) {
+    // A window elsewhere was shown the action without its secrets, and sends it back so.
+    const action = stored.find((one) => isDeepStrictEqual(withoutWebhookSecrets({ ...one }), shown)) ?? shown;
     const start = Date.now();
     const result = testAction(test, action).then((outcome) => ({ ...outcome, duration: Date.now() - start }));
     results.push(result);
@@ -50,6 +55,12 @@ export async function testAutomation(test: Test): Promise<TestAutomationResult> 
     if (action.type !== 'webhook') await result;
   }
   return { actions: await Promise.all(results) };
+}
+
+function storedActions({ workspace, payload }: Test): ActionDefinition[] {
+  const events = Object.values(readAutomationsFile(workspace.rootPath)?.automations ?? {});
+  const matcher = events.flat().find((one) => isRecord(one) && one.id === payload.automationId);
+  return Array.isArray(matcher?.actions) ? matcher.actions : [];
 }
 
 async function testAction(test: Test, given: ActionDefinition): Promise<TestActionOutcome> {
