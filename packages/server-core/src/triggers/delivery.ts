@@ -51,7 +51,7 @@ export async function deliverExternalEvent(request: ExternalDeliveryRequest): Pr
   const body = typeof rawBody === 'string' ? Buffer.from(rawBody) : rawBody;
   if (body.length > MAX_EXTERNAL_BODY_BYTES) return refuse('too-large', 'an oversized delivery');
   if (request.requireSignature && !trigger.auth) {
-    return refuse('unsigned-trigger', 'an unsigned trigger on the local route');
+    return refuse('unsigned-trigger', 'an unsigned delivery on the local route or from a web page');
   }
   const verdict = await verifySignature(trigger, workspace.id, headers, body);
   if (verdict === 'invalid') return refuse('bad-signature', 'a delivery whose signature did not check out');

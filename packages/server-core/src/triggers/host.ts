@@ -65,7 +65,14 @@ async function handleDelivery(
     // Before that the delivery would be called accepted, and reach no automation.
     await sessionManager.waitForInit();
     const { receiveDelivery } = await import('./receive.ts');
-    return await receiveDelivery(request, { sessionManager, workspaceId, triggerId, requireSignature });
+    // Any page that the user opens can post to this server too, and its browser says that it does.
+    const isFromPage = request.headers.origin !== undefined || request.headers['sec-fetch-site'] !== undefined;
+    return await receiveDelivery(request, {
+      sessionManager,
+      workspaceId,
+      triggerId,
+      requireSignature: requireSignature || isFromPage,
+    });
   } catch (error) {
     sessionLogger().error('Trigger delivery failed', { workspaceId, triggerId }, error);
     return [500, 'error'];

@@ -55,6 +55,10 @@ export async function verifySignature(
   body: Buffer,
 ): Promise<'unsigned' | 'verified' | 'invalid'> {
   if (!auth) return 'unsigned';
+  if (!auth.header) {
+    sessionLogger().warn('Trigger with an unusable "auth" refuses everything', { workspaceId, triggerId: id });
+    return 'invalid';
+  }
   const presented = headers.get(auth.header);
   if (!presented) return 'invalid';
   const secret = await readTriggerSecret(workspaceId, id);

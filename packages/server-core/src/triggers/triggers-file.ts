@@ -70,14 +70,24 @@ export function parseTrigger(entry: Record<string, unknown>): TriggerConfig | st
     typeHeader: textOf(entry.typeHeader)?.toLowerCase(),
     typePath: textOf(entry.typePath),
     intervalSeconds: Number.isFinite(entry.intervalSeconds) ? (entry.intervalSeconds as number) : undefined,
-    auth: parseAuth(entry.auth),
+    auth: parseAuth(entry),
   };
 }
 
-function parseAuth(raw: unknown): TriggerAuth | undefined {
-  if (!isRecord(raw) || raw.kind !== 'hmac-sha256') return undefined;
-  const header = textOf(raw.header)?.trim().toLowerCase();
-  return header ? { kind: raw.kind, header, prefix: textOf(raw.prefix) } : undefined;
+/**
+ * Who writes one wants to be protected. After a slip in it, as "Header" or "hmac", the signature is looked for in a
+ * header without a name, which no delivery has.
+ */
+function parseAuth(entry: Record<string, unknown>): TriggerAuth | undefined {
+  const [name, raw] = Object.entries(entry).find(([key, value]) => /^auth/i.test(key) && value != null) ?? [];
+  if (name === undefined) return undefined;
+  const { kind, header, prefix } = isRecord(raw) ? raw : {};
+  const isUsable = name === 'auth' && kind === 'hmac-sha256';
+  return {
+    kind: 'hmac-sha256',
+    header: (isUsable && textOf(header)?.trim().toLowerCase()) || '',
+    prefix: textOf(prefix),
+  };
 }
 
 export const findEnabledTrigger = (workspace: TriggerWorkspace, triggerId: string): TriggerConfig | undefined =>

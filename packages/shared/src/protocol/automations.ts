@@ -73,6 +73,7 @@ export const TRIGGER_ID_PATTERN = /^[a-z0-9][a-z0-9_-]{0,63}$/i;
 
 export interface TriggerAuth {
   kind: 'hmac-sha256';
+  /** Empty where the file's entry has a slip: then nothing is let in. */
   header: string;
   /** Stands before the digest in that header. */
   prefix?: string;

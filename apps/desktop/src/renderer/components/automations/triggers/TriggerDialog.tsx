@@ -2,6 +2,7 @@ import {
   MIN_POLL_INTERVAL_SECONDS,
   TRIGGER_ID_PATTERN,
   TRIGGER_TRANSPORTS,
+  type TriggerAuth,
   type TriggerInput,
 } from '@velto/shared/protocol/automations';
 import { useState } from 'react';
@@ -12,6 +13,12 @@ import { FormDialog } from '../../ui/form-dialog.tsx';
 import { Input } from '../../ui/input.tsx';
 import { failWith } from '../../ui/show-failure.ts';
 
+const USUAL_SIGNATURE = { header: 'x-signature-256', prefix: 'sha256=' };
+
+/** A new webhook is signed, since one on this machine is refused otherwise; so is one whose file has a slip there. */
+const signatureOf = (trigger?: TriggerInput): Pick<TriggerAuth, 'header' | 'prefix'> | undefined =>
+  !trigger || trigger.auth?.header === '' ? USUAL_SIGNATURE : trigger.auth;
+
 const toForm = (trigger?: TriggerInput) => ({
   transport: trigger?.transport ?? 'webhook',
   id: trigger?.id ?? '',
@@ -20,9 +27,8 @@ const toForm = (trigger?: TriggerInput) => ({
   interval: String(trigger?.intervalSeconds ?? 60),
   typeHeader: trigger?.typeHeader ?? '',
   typePath: trigger?.typePath ?? '',
-  // A new webhook is signed, since one on this machine is refused otherwise.
-  header: trigger ? (trigger.auth?.header ?? '') : 'x-signature-256',
-  prefix: trigger ? (trigger.auth?.prefix ?? '') : 'sha256=',
+  header: signatureOf(trigger)?.header ?? '',
+  prefix: signatureOf(trigger)?.prefix ?? '',
 });
 
 type Form = ReturnType<typeof toForm>;

@@ -28,7 +28,9 @@ export function webhookAddress(server: ListeningServer | undefined, workspaceId:
 
 /** As a translation key. Any web page can reach the loopback address, so a signature is required there. */
 export function findDeliveryProblem({ transport, enabled, auth, hasSecret }: TriggerView, server?: ListeningServer) {
-  if (transport !== 'webhook' || !enabled) return undefined;
+  if (!enabled) return undefined;
+  if (auth && !auth.header) return 'settings.triggers.unusableSignature';
+  if (transport !== 'webhook') return undefined;
   if (auth) return hasSecret ? undefined : 'settings.triggers.needsSecret';
   return isLocalOnly(server) ? 'settings.triggers.needsSignatureLocal' : 'settings.triggers.unsignedOnNetwork';
 }
