@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { chmodSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
@@ -9,24 +9,32 @@ import { makeTestHome } from '@velto/test-kit/test-home';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
 
-it.skipIf(process.platform === 'win32')('finishes its shutdown when the signal comes twice', async () => {
-  const home = makeTestHome();
-  const server = await startTestServer(home);
-  // A client makes the shutdown last.
-  const client = await server.connect();
-  onTestFinished(async () => {
-    client.destroy();
-    await server.kill();
-    home.dispose();
-  });
-  const locks = () => readdirSync(home.configDir).filter((name) => name.endsWith('.lock'));
-  expect(locks()).toHaveLength(1);
+it.skipIf(process.platform === 'win32')(
+  'keeps its folder from other users, and finishes its shutdown when the signal comes twice',
+  async () => {
+    const home = makeTestHome();
+    const credentials = join(home.path, '.velto', 'credentials.enc');
+    mkdirSync(dirname(credentials), { recursive: true });
+    writeFileSync(credentials, '');
+    for (const path of [home.configDir, credentials]) chmodSync(path, 0o755);
+    const server = await startTestServer(home);
+    expect([home.configDir, credentials].map((path) => statSync(path).mode & 0o777)).toEqual([0o700, 0o600]);
+    // A client makes the shutdown last.
+    const client = await server.connect();
+    onTestFinished(async () => {
+      client.destroy();
+      await server.kill();
+      home.dispose();
+    });
+    const locks = () => readdirSync(home.configDir).filter((name) => name.endsWith('.lock'));
+    expect(locks()).toHaveLength(1);
 
-  process.kill(server.pid, 'SIGTERM');
-  await vi.waitFor(() => expect(server.output()).toContain('Shutting down'));
-  await server.stop();
-  expect(locks()).toEqual([]);
-});
+    process.kill(server.pid, 'SIGTERM');
+    await vi.waitFor(() => expect(server.output()).toContain('Shutting down'));
+    await server.stop();
+    expect(locks()).toEqual([]);
+  },
+);
 
 it.skipIf(process.platform === 'win32')(
   'an answer that Ctrl+C cuts off is no failure, though the agent hears it too, and what it had not read still waits',

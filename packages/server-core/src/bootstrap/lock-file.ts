@@ -1,7 +1,8 @@
 import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { uptime } from 'node:os';
 import { join } from 'node:path';
-import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
+import { credentialsDir, credentialsFile } from '@velto/shared/credentials/secure-storage';
+import { atomicWriteFileSync, keepToOwner } from '@velto/shared/utils/disk/files';
 import { linkFile } from '@velto/shared/utils/disk/link-file';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { isProcessAlive } from '@velto/shared/utils/process-alive';
@@ -125,8 +126,19 @@ function isBeingFilled(raw: string): boolean {
   return raw === '' && Math.abs(Date.now() - madeAt) < FILLING_MS;
 }
 
+/**
+ * Other users of the machine stay out of the folder, and so out of all that lies in it, whose own rights stay: scripts
+ * must be able to run. The secrets lie in the home folder also when the configuration is elsewhere.
+ */
+function makePrivate(): void {
+  mkdirSync(CONFIG_DIR, { recursive: true, mode: 0o700 });
+  keepToOwner(CONFIG_DIR, 0o700);
+  keepToOwner(credentialsDir(), 0o700);
+  keepToOwner(credentialsFile(), 0o600);
+}
+
 export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
-  mkdirSync(CONFIG_DIR, { recursive: true });
+  makePrivate();
   const startedAt = Date.now();
   const content = JSON.stringify({ pid: process.pid, startedAt });
   while (!tryTake(content)) {

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   closeSync,
   fchmodSync,
   fsyncSync,
@@ -52,8 +53,16 @@ export function tryReadJsonFileSync(path: string): unknown {
 export const TEMPORARY_FILE_PATTERN = /^\..+\.\d+-[0-9a-f]{12}\.tmp$/;
 
 interface AtomicWriteOptions {
-  /** Permissions of a file that doesn't exist yet; an existing one keeps its own. */
+  /** Permissions for a file with secrets, which may have come back from a copy with others. Else it keeps its own. */
   mode?: number;
+}
+
+/** Takes from everybody else the rights to what exists. */
+export function keepToOwner(path: string, mode: number): void {
+  attempt(() => {
+    // Some external and network drives know no permissions.
+    if (statSync(path).mode & 0o077) chmodSync(path, mode);
+  });
 }
 
 /**
@@ -126,7 +135,7 @@ export function atomicWriteFile(
 
 function planWrite(path: string, newMode?: number) {
   const target = followLink(path);
-  const mode = statSync(target, { throwIfNoEntry: false })?.mode ?? newMode;
+  const mode = newMode ?? statSync(target, { throwIfNoEntry: false })?.mode;
   // Not ending in ".json", or watchers and folder lists would take the half-written file for a real one.
   const name = `.${basename(target)}.${process.pid}-${randomBytes(6).toString('hex')}.tmp`;
   return { target, mode: mode === undefined ? undefined : mode & 0o777, temporary: join(dirname(target), name) };
