@@ -66,9 +66,12 @@ it.each([
   ['short', false, undefined],
   ['a'.repeat(32), false, undefined],
   ['abababababababababab', true, expect.stringContaining('low entropy')],
-  ['0123456789abcdef0123', true, undefined],
+  ['0123456789abcdef0123', true, expect.stringContaining('pattern')],
+  ['Qwertyuiopasdfghjkl', true, expect.stringContaining('pattern')],
+  ['garden-7garden-7garden-7', true, expect.stringContaining('pattern')],
+  ['9f86d081884c7d65', true, undefined],
 ])('judges the token %s', (token, ok, warning) => {
-  expect(validateTokenEntropy(token)).toMatchObject({ ok, ...(warning ? { warning } : {}) });
+  expect(validateTokenEntropy(token)).toMatchObject(ok ? { ok, warning } : { ok });
   expect(isSameToken(token, token)).toBe(true);
   expect(isSameToken(`${token}x`, token)).toBe(false);
 });

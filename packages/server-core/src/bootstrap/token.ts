@@ -12,6 +12,19 @@ export interface TokenEntropyResult {
   warning?: string;
 }
 
+const ROWS = ['01234567890', 'abcdefghijklmnopqrstuvwxyz', 'qwertyuiopasdfghjklzxcvbnm'];
+
+/** "abcdefgh12345678", "qwertyuiopasdfgh", "secretsecretsecret". */
+function isPattern(token: string): boolean {
+  const text = token.toLowerCase();
+  const half = Math.floor(text.length / 2);
+  for (let period = 1; period <= half; period++) if (text.slice(period) === text.slice(0, -period)) return true;
+  const isStep = (pair: string) =>
+    pair[0] === pair[1] || ROWS.some((row) => row.includes(pair) || row.includes(pair[1]! + pair[0]!));
+  const steps = Array.from({ length: text.length - 1 }, (_, at) => text.slice(at, at + 2)).filter(isStep);
+  return steps.length > half;
+}
+
 /** Refuses tokens that could be guessed. */
 export function validateTokenEntropy(token: string): TokenEntropyResult {
   if (token.length < MIN_TOKEN_LENGTH) {
@@ -20,6 +33,9 @@ export function validateTokenEntropy(token: string): TokenEntropyResult {
   }
   const distinct = new Set(token).size;
   if (distinct === 1) return { ok: false, error: 'Token has zero entropy (single repeated character).' };
+  if (isPattern(token)) {
+    return { ok: true, warning: 'Token is a run or a pattern, which is guessed first. Consider using a random one.' };
+  }
   if (distinct >= FEW_CHARACTERS) return { ok: true };
   return {
     ok: true,

@@ -1,10 +1,11 @@
 import type { IncomingMessage } from 'node:http';
-import { setImmediate as nextTurn } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { CLOSE_CODES, HANDSHAKE_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { WebSocket } from 'ws';
 import { checkCredentials, checkOrigin, checkVersion, type AdmissionOptions, type Refusal } from './admission.ts';
 import { deserializeEnvelope } from '../codec.ts';
+import type { GuessBrake } from './guess-brake.ts';
 import { sendEnvelope } from './sending.ts';
 
 /** Whoever has not introduced himself gets no room for a large message. Compressed, it may grow a thousandfold. */
@@ -25,6 +26,7 @@ export function guardConnection(
   ws: WebSocket,
   request: IncomingMessage,
   options: AdmissionOptions,
+  brake: GuessBrake,
   { join, receive }: GateHooks,
 ): void {
   let stage: 'waiting' | 'checking' | 'joined' = 'waiting';
@@ -46,6 +48,8 @@ export function guardConnection(
       checkVersion(handshake.protocolVersion) ??
       checkOrigin(request.headers.origin, options) ??
       (await checkCredentials(handshake, ownCookie(request), options).catch(refuseAfterFailure));
+    const pause = refusal?.code === 'AUTH_FAILED' ? brake.fail(socket.remoteAddress) : 0;
+    if (pause > 0) await wait(pause, undefined, { ref: false });
     // The other side may have left during the check; joining it then would leave a client without a connection.
     if (ws.readyState !== WebSocket.OPEN) return;
     if (refusal) {
