@@ -27,7 +27,7 @@ afterEach(async () => {
 describe('the servers of a window', () => {
   let switched: object | undefined;
   async function startServer(name: string) {
-    const server = new WsRpcServer({ validateToken: async (token) => token === name });
+    const server = new WsRpcServer({ localListener: name === 'host', validateToken: async (token) => token === name });
     server.handle('sessions:get', (context, ...args: unknown[]) => ({ name, context, args }));
     server.handle(
       'window:switchWorkspace',

@@ -14,7 +14,7 @@ it('asks in the window that wants to log out, and then forgets every secret', as
   freshConfigFolder();
   const handlers = await startHandlers();
   try {
-    const window = handlers.connect({ clientCapabilities: [CLIENT_CONFIRM_DIALOG] });
+    const window = handlers.connect({ webContentsId: 2, clientCapabilities: [CLIENT_CONFIRM_DIALOG] });
     let pressed = 0;
     window.handleCapability(CLIENT_CONFIRM_DIALOG, () => ({ response: pressed }));
     expect(await window.invoke(C.auth.SHOW_LOGOUT_CONFIRMATION)).toBe(false);

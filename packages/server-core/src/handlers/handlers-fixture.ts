@@ -12,9 +12,9 @@ import { cleanupSessionFileWatchForClient } from './sessions/file-watch.ts';
 export interface TestHandlers {
   engine: TestEngine;
   platform: PlatformServices;
-  /** Of a window in the first workspace. */
+  /** Of a window of this machine in the first workspace. */
   call<T = unknown>(channel: string, ...args: unknown[]): Promise<T>;
-  /** One more window in the same workspace. */
+  /** One more client in the same workspace: a window of this machine if it has a `webContentsId`. */
   connect(options?: WsRpcClientOptions): WsRpcClient;
   close(): Promise<void>;
 }
@@ -28,7 +28,11 @@ export async function startHandlers(
   const platform = { ...createHeadlessPlatform({ appVersion: '1.0.0' }), logger };
   setImageProcessor(platform.imageProcessor);
   const engine = await startEngine(script);
-  const server = new WsRpcServer({ requireAuth: false, onClientDisconnected: cleanupSessionFileWatchForClient });
+  const server = new WsRpcServer({
+    requireAuth: false,
+    localListener: true,
+    onClientDisconnected: cleanupSessionFileWatchForClient,
+  });
   const oauthFlowStore = new OAuthFlowStore();
   const deps: HandlerDeps = {
     sessionManager: engine.manager,
@@ -48,7 +52,7 @@ export async function startHandlers(
     clients.push(client);
     return client;
   };
-  const client = connect();
+  const client = connect({ webContentsId: 1 });
   return {
     engine,
     platform,

@@ -38,7 +38,7 @@ const said: string[] = [];
 const log = (...values: unknown[]) => void said.push(values.map((value) => JSON.stringify(value)).join(' '));
 const logger = { info: log, warn: log, error: log, debug: log };
 
-const newClient = () => new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false });
+const newClient = () => new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, webContentsId: 1 });
 async function call<T = ConnectionActionResult>(channel: string, ...args: unknown[]): Promise<T> {
   const answer = (await client.invoke(channel, ...args)) as T;
   if (channel !== 'onboarding:exchangeClaudeCode' && channel !== 'llmConnections:getApiKey') log(answer);
@@ -53,7 +53,7 @@ beforeAll(async () => {
   const platform = { ...createHeadlessPlatform(), logger };
   setFetcherPlatform(platform);
   initModelRefreshService();
-  server = new WsRpcServer({ requireAuth: false });
+  server = new WsRpcServer({ requireAuth: false, localListener: true });
   registerLlmConnectionsHandlers(server, { sessionManager, platform });
   registerOnboardingHandlers(server, { platform });
   await server.listen();

@@ -24,7 +24,7 @@ const notifyConfigFileChange = vi.fn();
 beforeAll(async () => {
   const logger = { info() {}, warn() {}, error() {}, debug() {} };
   const platform = { logger, openPath: opened } as unknown as PlatformServices;
-  server = new WsRpcServer({ requireAuth: false });
+  server = new WsRpcServer({ requireAuth: false, localListener: true });
   for (const register of [
     registerProjectsHandlers,
     registerFoldersHandlers,
@@ -43,7 +43,7 @@ beforeEach(() => {
   root = join(freshConfigFolder(), 'workspaces', 'work');
   saveConfig({ workspaces: [], activeWorkspaceId: null });
   workspaceId = addWorkspace({ name: 'Work', rootPath: root }).id;
-  client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId });
+  client = new WsRpcClient(`ws://127.0.0.1:${server.port}`, { autoReconnect: false, workspaceId, webContentsId: 1 });
   pushed.length = 0;
   for (const group of ['projects', 'folders', 'projectFolders', 'entityFolders']) {
     client.on(`${group}:changed`, (...args) => void pushed.push([group, ...args.slice(1)]));

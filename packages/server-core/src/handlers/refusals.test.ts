@@ -13,18 +13,23 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { writeBlockOutput } from '@velto/shared/air/storage/index';
 import { flowFolders } from '@velto/shared/flows/folders';
+import { CONFIG_FILE } from '@velto/shared/config/paths';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import type { WsRpcClient } from '../transport/ws-rpc-client.ts';
 import { startHandlers, type TestHandlers } from './handlers-fixture.ts';
 
 let handlers: TestHandlers;
+/** A window of this machine may name any file, which its user can have picked. */
+let elsewhere: WsRpcClient;
 let sessionsFolder: string;
 
 beforeAll(async () => {
   freshConfigFolder();
   handlers = await startHandlers();
+  elsewhere = handlers.connect();
   sessionsFolder = join(handlers.engine.manager.getWorkspaces()[0]!.rootPath, 'sessions');
   await handlers.engine.manager.createSession(handlers.engine.workspaceId);
 });
@@ -32,7 +37,7 @@ afterAll(() => handlers.close());
 
 /** What a request came to: its error, or its answer. */
 const outcome = (channel: string, ...args: unknown[]) =>
-  handlers.call(channel, ...args).catch((error: Error) => `refused: ${error.message}`);
+  elsewhere.invoke(channel, ...args).catch((error: Error) => `refused: ${error.message}`);
 
 const NOTHING = [undefined, null, false, '', 'refused'];
 const FILE = { type: 'text', name: 'a.txt', mimeType: 'text/plain', size: 1, text: 'a', path: '' };
@@ -101,7 +106,7 @@ describe('a path that a client sends', () => {
     [C.shell.SHOW_IN_FOLDER],
   ];
   it.each(channels)('%s refuses what lies outside, links that lead there and secrets', async (channel, ...rest) => {
-    const paths = [secret, link, key, `${homedir()}/../../..${secret}`, 'relative.txt', '\0', null];
+    const paths = [secret, link, key, CONFIG_FILE, `${homedir()}/../../..${secret}`, 'relative.txt', '\0', null];
     for (const path of paths) {
       const answer = await outcome(channel, path, ...rest);
       expect(answer === null || String(answer).startsWith('refused'), `${path}: ${JSON.stringify(answer)}`).toBe(true);

@@ -6,7 +6,7 @@ export interface RequestContext {
   clientId: string;
   /** The client's workspace now: from its handshake, or set since by a workspace switch. */
   workspaceId?: string;
-  /** The calling window; absent for clients that are no windows. */
+  /** The calling window of this machine; absent for every other client. */
   webContentsId?: number;
 }
 

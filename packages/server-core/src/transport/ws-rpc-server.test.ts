@@ -50,6 +50,19 @@ async function openRaw(server: WsRpcServer, headers: Record<string, string> = {}
   return { ws, received, closed, send, handshake, next };
 }
 
+it("serves what concerns the server's machine to its own windows only", async () => {
+  const server = await startServer({ host: '0.0.0.0', localListener: true });
+  const [mine, open] = ['terminal:create', 'workspaces:get'];
+  for (const channel of [mine, open]) server.handle(channel, () => 'served');
+  const own = new WsRpcClient(`ws://127.0.0.1:${server.localPort}`, { webContentsId: 1 });
+  cleanups.push(() => own.destroy());
+  const elsewhere = connect(server, { webContentsId: 1 });
+  expect(await Promise.all([mine, open].map((channel) => own.invoke(channel)))).toEqual(['served', 'served']);
+  expect(await elsewhere.invoke(open)).toBe('served');
+  await expect(elsewhere.invoke(mine)).rejects.toMatchObject({ code: 'CHANNEL_NOT_FOUND' });
+  expect([mine, open].map((channel) => elsewhere.isChannelAvailable(channel))).toEqual([false, true]);
+});
+
 describe('admission', () => {
   const checks = {
     requireAuth: true,
@@ -99,6 +112,22 @@ describe('admission', () => {
     handshake({ token: 'good' });
     await next();
     expect(received[0]!.type).toBe(answer);
+  });
+
+  it('answers who guesses tokens ever later, and the right token at once', async () => {
+    const server = await startServer(checks);
+    const guess = async (token: string) => {
+      const raw = await openRaw(server);
+      raw.handshake({ token });
+      return raw;
+    };
+    for (let count = 0; count < 10; count++) await (await guess(`guess ${count}`)).closed;
+    const late = await Promise.all([guess('eleventh'), guess('twelfth')]);
+    const right = await guess('good');
+    await right.next();
+    expect(right.received[0]!.type).toBe('handshake_ack');
+    expect(late.map(({ received }) => received.length)).toEqual([0, 0]);
+    await late[0]!.next();
   });
 
   it('closes a connection that says nothing, or speaks while its credentials are checked', async () => {
@@ -204,7 +233,7 @@ describe('replay', () => {
     ['no last number', { lastSeq: undefined }],
     ['an unknown id', { reconnectClientId: 'nobody' }],
   ])('is not given to %s', async (_name, fields) => {
-    const { ack, clientId } = await (await loseClient(await startServer()))(fields);
+    const { ack, clientId } = await (await loseClient(await startServer({ localListener: true })))(fields);
     expect(ack.clientId).not.toBe(clientId);
     expect(ack.reconnected).toBeUndefined();
   });

@@ -25,6 +25,7 @@ import { deserializeEnvelope, eventSerializer, serializeEnvelope, serializeInPie
 import { FileLane } from './file-lane.ts';
 import { closeSocket, guardConnection } from './server/connection-gate.ts';
 import type { Replay } from './server/event-log.ts';
+import { GuessBrake } from './server/guess-brake.ts';
 import { Heartbeat } from './server/heartbeat.ts';
 import { RequestDispatcher } from './server/request-dispatcher.ts';
 import { sendEnvelope, sendText } from './server/sending.ts';
@@ -43,6 +44,7 @@ export interface WsRpcServerOptions extends AdmissionOptions {
   /**
    * Also listens on a free port of 127.0.0.1, without TLS: this machine's own windows connect there, whatever
    * address and certificate the server shows to others, and even when it can't listen there. See `localPort`.
+   * Who connects elsewhere, or to a server without this, is no window of this machine whatever number it gives.
    */
   localListener?: boolean;
   /** Most clients at once; 0 or less is no limit. */
@@ -62,6 +64,7 @@ export class WsRpcServer implements RpcServer {
   readonly #clients = new ClientRegistry();
   readonly #clientOfSocket = new WeakMap<WebSocket, ClientConnection>();
   readonly #heartbeats = new WeakMap<WebSocket, Heartbeat>();
+  readonly #guesses = new GuessBrake();
   readonly #calls: ClientCalls;
   readonly #listeners: SocketListener[] = [];
   #sharedListenerError: Error | undefined;
@@ -96,17 +99,18 @@ export class WsRpcServer implements RpcServer {
   async listen(): Promise<void> {
     const { host = '127.0.0.1', port = 0, tls, httpHandler, localListener } = this.#options;
     const accept = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request);
+    // Other machines number their windows as this one does; theirs must not be taken for ours.
+    const acceptForeign = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request, true);
     const address = { host, port, tls, httpHandler, isCompressed: true };
     if (localListener && (tls || host !== '127.0.0.1')) {
-      // Other machines number their windows as this one does; theirs must not be taken for ours.
-      const acceptForeign = (ws: WebSocket, request: IncomingMessage) => this.#accept(ws, request, true);
       const shared = await listenForSockets(address, acceptForeign).catch((error: Error) => {
         this.#sharedListenerError = error;
       });
       if (shared) this.#listeners.push(shared);
       this.#listeners.push(await listenForSockets({ host: '127.0.0.1', port: 0 }, accept));
     } else {
-      this.#listeners.push(await listenForSockets({ ...address, isCompressed: !localListener }, accept));
+      const options = { ...address, isCompressed: !localListener };
+      this.#listeners.push(await listenForSockets(options, localListener ? accept : acceptForeign));
     }
     this.#heartbeat = setInterval(() => this.#beat(), HEARTBEAT_INTERVAL_MS);
   }
@@ -193,7 +197,7 @@ export class WsRpcServer implements RpcServer {
       return;
     }
     this.#heartbeats.set(ws, new Heartbeat(ws, request.socket));
-    guardConnection(ws, request, this.#options, {
+    guardConnection(ws, request, this.#options, this.#guesses, {
       join: (joined, { webContentsId, ...handshake }) =>
         this.#join(joined, isForeign ? handshake : { ...handshake, webContentsId }),
       receive: (joined, envelope) => this.#receive(joined, envelope),
@@ -224,7 +228,7 @@ export class WsRpcServer implements RpcServer {
       protocolVersion: PROTOCOL_VERSION,
       serverVersion: this.#options.serverVersion || undefined,
       clientId: client.id,
-      registeredChannels: this.#dispatcher.channels(),
+      registeredChannels: this.#dispatcher.channelsFor(client),
       reconnected: replay ? true : undefined,
       stale: replay && !replay.possible ? true : undefined,
     });

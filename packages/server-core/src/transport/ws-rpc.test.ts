@@ -32,7 +32,7 @@ afterEach(async () => {
 
 describe('calls', () => {
   it('answers with the handler result, its arguments in order and the context of the client', async () => {
-    const server = await startServer();
+    const server = await startServer({ localListener: true });
     const contexts: RequestContext[] = [];
     server.handle('test:add', (context, a: number, b: number) => {
       contexts.push(context);

@@ -53,8 +53,6 @@ export function registerBrowserSignInHandlers(server: RpcServer, panes: BrowserP
   }
 
   server.handle(RPC_CHANNELS.sources.BROWSER_SIGN_IN, async (context, workspaceId, slug, options) => {
-    if (typeof context.webContentsId !== 'number')
-      throw new Error("Browser windows are only for this machine's own windows");
     const workspace = getWorkspaceOrThrow(workspaceId);
     const { config, note } = await findConnector(workspace, slug);
     if (config?.type !== 'browser' || !config.browser) throw new Error(`Not a browser connector: ${slug}`);

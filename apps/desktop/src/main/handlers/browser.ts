@@ -19,20 +19,13 @@ async function logged<T>(action: string, subject: string, work: Promise<T>): Pro
   }
 }
 
-/** `ownClients` are this machine's windows: on a shared server, others must not see or use the user's browser. */
+/** `ownClients` are this machine's windows: on a shared server, others must not see the user's browser. */
 export function registerBrowserHandlers(
   server: RpcServer,
   panes: BrowserPaneManager,
   ownClients: () => string[],
 ): void {
-  const handle: RpcServer['handle'] = (channel, handler) =>
-    server.handle(channel, (context, ...args) => {
-      if (!ownClients().includes(context.clientId))
-        throw new Error("Browser windows are only for this machine's own windows");
-      return handler(context, ...args);
-    });
-
-  handle(C.CREATE, ({ workspaceId = null }, input) => {
+  server.handle(C.CREATE, ({ workspaceId = null }, input) => {
     const {
       id,
       show,
@@ -43,29 +36,29 @@ export function registerBrowserHandlers(
     if (sessionId) return panes.panesOf({ sessionId, workspaceId }, server).createForSession({ show });
     return panes.createInstance({ id, show, workspaceId, server });
   });
-  handle(C.DESTROY, (_, id) => panes.destroyInstance(id));
-  handle(C.LIST, () => panes.listInstances());
-  handle(C.NAVIGATE, (_, id, url) => logged('navigate', id, panes.page(id).navigate(url)));
-  handle(C.GO_BACK, (_, id) => logged('goBack', id, panes.page(id).goBack()));
-  handle(C.GO_FORWARD, (_, id) => logged('goForward', id, panes.page(id).goForward()));
-  handle(C.RELOAD, (_, id) => panes.reload(id));
-  handle(C.STOP, (_, id) => panes.stop(id));
-  handle(C.FOCUS, (_, id) => panes.focus(id));
-  handle(C.LAUNCH, ({ webContentsId }, request) => panes.launchFromStartPage(webContentsId, request));
-  handle(C.SNAPSHOT, (_, id) => logged('snapshot', id, panes.page(id).getAccessibilitySnapshot()));
-  handle(
+  server.handle(C.DESTROY, (_, id) => panes.destroyInstance(id));
+  server.handle(C.LIST, () => panes.listInstances());
+  server.handle(C.NAVIGATE, (_, id, url) => logged('navigate', id, panes.page(id).navigate(url)));
+  server.handle(C.GO_BACK, (_, id) => logged('goBack', id, panes.page(id).goBack()));
+  server.handle(C.GO_FORWARD, (_, id) => logged('goForward', id, panes.page(id).goForward()));
+  server.handle(C.RELOAD, (_, id) => panes.reload(id));
+  server.handle(C.STOP, (_, id) => panes.stop(id));
+  server.handle(C.FOCUS, (_, id) => panes.focus(id));
+  server.handle(C.LAUNCH, ({ webContentsId }, request) => panes.launchFromStartPage(webContentsId, request));
+  server.handle(C.SNAPSHOT, (_, id) => logged('snapshot', id, panes.page(id).getAccessibilitySnapshot()));
+  server.handle(
     C.CLICK,
     async (_, id, ref) => void (await logged('click', `${id} ref=${ref}`, panes.page(id).clickElement(ref))),
   );
-  handle(C.FILL, async (_, id, ref, value) => {
+  server.handle(C.FILL, async (_, id, ref, value) => {
     await logged('fill', `${id} ref=${ref}`, panes.page(id).fillElement(ref, value));
   });
-  handle(
+  server.handle(
     C.SELECT,
     async (_, id, ref, value) =>
       void (await logged('select', `${id} ref=${ref}`, panes.page(id).selectOption(ref, value))),
   );
-  handle(C.SCREENSHOT, (_, id, options) =>
+  server.handle(C.SCREENSHOT, (_, id, options) =>
     logged(
       'screenshot',
       id,
@@ -75,8 +68,8 @@ export function registerBrowserHandlers(
         .then(encodeScreenshot),
     ),
   );
-  handle(C.EVALUATE, (_, id, expression) => logged('evaluate', id, panes.page(id).evaluate(expression)));
-  handle(C.SCROLL, (_, id, direction, amount) => {
+  server.handle(C.EVALUATE, (_, id, expression) => logged('evaluate', id, panes.page(id).evaluate(expression)));
+  server.handle(C.SCROLL, (_, id, direction, amount) => {
     if (!SCROLL_DIRECTIONS.includes(direction)) throw new Error(`Invalid scroll direction: ${direction}`);
     return logged('scroll', id, panes.page(id).scroll(direction, amount ?? undefined));
   });

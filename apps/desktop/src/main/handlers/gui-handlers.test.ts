@@ -77,10 +77,6 @@ it('registers exactly the channels that it declares', () => {
   expect([...handlers.keys()].toSorted()).toEqual(declared.toSorted());
 });
 
-it.each(TERMINAL_CHANNELS)('refuses %s to a client that is no window of this machine', (channel) => {
-  expect(() => handlers.get(channel)!({ clientId: 'elsewhere' }, 't')).toThrow('this machine');
-});
-
 describe('a command of the menu', () => {
   it('zooms within its limits', () => {
     for (let step = 0; step < 30; step++) call(MENU.ZOOM_IN);
@@ -91,9 +87,7 @@ describe('a command of the menu', () => {
     expect(page.zoom()).toBe(1);
   });
 
-  it('acts on the window that asked, and on none for other clients', () => {
-    handlers.get(MENU.MINIMIZE)!({ clientId: 'elsewhere' });
-    expect(page.isVisible()).toBe(true);
+  it('acts on the window that asked', () => {
     call(MENU.MAXIMIZE);
     expect(page.state()).toBe('maximised');
     call(MENU.MAXIMIZE);
@@ -116,11 +110,6 @@ it('opens a session in a window of its own', async () => {
   await call(WINDOW.OPEN_SESSION_IN_NEW_WINDOW, 'a', 's 1');
   const [, second] = windows.getWindowStates();
   expect(second).toMatchObject({ workspaceId: 'a', focused: true, bounds: { width: 900, height: 700 } });
-});
-
-it('opens no site to sign in on for a client of another machine', async () => {
-  const signIn = handlers.get(RPC_CHANNELS.sources.BROWSER_SIGN_IN)!;
-  await expect(signIn({ clientId: 'elsewhere' }, 'a', 'site')).rejects.toThrow('own windows');
 });
 
 describe('a notification', () => {

@@ -8,11 +8,6 @@ import { expect, it, onTestFinished, vi } from 'vitest';
 import { startHandlers } from '../handlers-fixture.ts';
 
 const C = RPC_CHANNELS.colleagues;
-const WINDOWS = {
-  getWorkspaceForWindow: () => null,
-  updateWindowWorkspace: () => true,
-  getAllWindowsForWorkspace: () => [],
-};
 
 it('takes a picture from any drive, but only for a window of this machine', async () => {
   freshConfigFolder();
@@ -21,7 +16,7 @@ it('takes a picture from any drive, but only for a window of this machine', asyn
   writeFileSync(picture, 'a picture');
   // Any client may name a temporary file, and this one stands for a file elsewhere.
   vi.stubEnv('TMPDIR', homedir());
-  const app = await startHandlers(undefined, { windowManager: WINDOWS });
+  const app = await startHandlers();
   onTestFinished(async () => {
     await app.close();
     vi.unstubAllEnvs();
@@ -29,9 +24,9 @@ it('takes a picture from any drive, but only for a window of this machine', asyn
   });
   const { workspaceId } = app.engine;
   const { id } = await app.call<Colleague>(C.CREATE, workspaceId, { name: 'Ada', role: '' });
-  await expect(app.call(C.SET_AVATAR, workspaceId, id, picture)).rejects.toThrow('outside allowed directories');
-  const window = app.connect({ webContentsId: 1 });
-  expect(await window.invoke(C.SET_AVATAR, workspaceId, id, picture)).toMatchObject({
+  const elsewhere = app.connect();
+  await expect(elsewhere.invoke(C.SET_AVATAR, workspaceId, id, picture)).rejects.toThrow('outside allowed directories');
+  expect(await app.call(C.SET_AVATAR, workspaceId, id, picture)).toMatchObject({
     icon: expect.stringMatching(/avatar\.png$/),
   });
 });

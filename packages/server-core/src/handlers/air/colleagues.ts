@@ -41,7 +41,7 @@ export function registerColleaguesHandlers(rpcServer: RpcServer, deps: HandlerDe
   );
   server.handle(C.DELETE, (_, workspaceId, id) => changing(workspaceId, (root) => storage.deleteColleague(root, id)));
   server.handle(C.SET_AVATAR, async (context, workspaceId, id, path) => {
-    const isUnchecked = existsSync(path) && !isOwnWindow(deps, context);
+    const isUnchecked = existsSync(path) && !isOwnWindow(context);
     if (isUnchecked) await validateFilePath(path, getWorkspaceAllowedDirs(workspaceId));
     return changing(workspaceId, (root) => storage.setColleagueAvatar(root, id, path));
   });

@@ -8,9 +8,8 @@ import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
-import { callerFolders, callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
+import { callerFile, callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
-import { validateFilePath } from '../../domain/index.ts';
 import { listDirectory } from './list-directory.ts';
 import { FileSearches } from './search.ts';
 import { checkAttachment, storeAttachment } from './store-attachment.ts';
@@ -51,10 +50,8 @@ const readPart = (path: string, { from, length }: FilePart) =>
   buffer(createReadStream(path, { start: from, end: from + length - 1, highWaterMark: 2 ** 20 }));
 
 /** Asked about every path that an answer names, so a missing or forbidden one is no failure. */
-async function statFile(path: unknown, allowedDirs: readonly string[]): Promise<FileStat | null> {
-  const stats = await validateFilePath(String(path), allowedDirs)
-    .then((checked) => stat(checked))
-    .catch(() => undefined);
+async function statFile(file: Promise<string>): Promise<FileStat | null> {
+  const stats = await file.then((path) => stat(path)).catch(() => undefined);
   return stats?.isFile() ? { size: stats.size, mtime: stats.mtimeMs } : null;
 }
 
@@ -75,8 +72,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     ) =>
     async (context: RequestContext, path: string, ...args: Args) => {
       try {
-        const allowed = callerFolders(deps, context, String(path));
-        return await use(await validateFilePath(String(path), allowed), ...args);
+        return await use(await callerFile(deps, context, String(path)), ...args);
       } catch (error) {
         const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
         if (isMissing) logger.debug(`${logName}: file not found:`, path);
@@ -120,7 +116,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     }),
   );
 
-  server.handle(C.STAT, (context, path) => statFile(path, callerFolders(deps, context, String(path))));
+  server.handle(C.STAT, (context, path) => statFile(callerFile(deps, context, String(path))));
 
   server.handle(C.OPEN_DIALOG, async ({ clientId }) => {
     const { canceled, filePaths } = await requestClientOpenFileDialog(server, clientId, DIALOG);
@@ -129,8 +125,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
 
   server.handle(C.READ_ATTACHMENT, async (context, path) => {
     try {
-      const allowed = callerFolders(deps, context, String(path));
-      const attachment = await readWholeAttachment(await validateFilePath(String(path), allowed));
+      const attachment = await readWholeAttachment(await callerFile(deps, context, String(path)));
       if (!attachment) return null;
       const thumbnail = await makeThumbnail(imageProcessor, attachment.path).catch((error: unknown) => {
         logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
@@ -142,9 +137,8 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
     }
   });
   server.handle(C.READ_USER_ATTACHMENT, async (context, path: unknown) => {
-    if (isOwnWindow(deps, context)) return readUserAttachment(imageProcessor, logger, path);
-    const allowed = callerFolders(deps, context, String(path));
-    const checked = await validateFilePath(String(path), allowed).catch(() => null);
+    if (isOwnWindow(context)) return readUserAttachment(imageProcessor, logger, path);
+    const checked = await callerFile(deps, context, String(path)).catch(() => null);
     return readUserAttachment(imageProcessor, logger, checked);
   });
 

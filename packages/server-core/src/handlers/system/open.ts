@@ -12,8 +12,7 @@ import {
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
-import { validateFilePath } from '../../domain/index.ts';
-import { callerFolders } from '../caller-workspace.ts';
+import { callerFile } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
 import { wouldRun } from './would-run.ts';
@@ -60,7 +59,7 @@ export function assertLocalWorkspace({ workspaceId }: Pick<RequestContext, 'work
 async function checkPath(path: string, deps: HandlerDeps, context: RequestContext): Promise<string> {
   const expanded = path.startsWith('~') ? homedir() + path.slice(1) : path;
   // A relative path is refused there: this process's own folder means nothing to the user.
-  return validateFilePath(expanded, callerFolders(deps, context, expanded));
+  return callerFile(deps, context, expanded);
 }
 
 export function openFile(server: RpcServer, deps: HandlerDeps, context: RequestContext, path: string): Promise<void> {

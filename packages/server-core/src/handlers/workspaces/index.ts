@@ -22,7 +22,7 @@ import { listMovedPlaces } from '@velto/shared/workspaces/places';
 import { EngineError } from '@velto/shared/i18n/engine-error';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
-import { callerWorkspace } from '../caller-workspace.ts';
+import { callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { readWorkspaceImage, writeWorkspaceImage } from './images.ts';
 import { registerThemeHandlers, THEME_CHANNELS } from './themes.ts';
@@ -44,9 +44,11 @@ export const CORE_HANDLED_CHANNELS = [
 export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
   const { sessionManager, platform } = deps;
 
-  server.handle(C.workspaces.GET, () => sessionManager.getWorkspaces().map(withMovedPlaces));
-  server.handle(C.workspaces.CREATE, (_context, folderPath, name, remoteServer) =>
-    createWorkspace(deps, folderPath, name, remoteServer ?? undefined),
+  server.handle(C.workspaces.GET, (context) =>
+    sessionManager.getWorkspaces().map((workspace) => withoutForeignToken(context, withMovedPlaces(workspace))),
+  );
+  server.handle(C.workspaces.CREATE, async (context, folderPath, name, remoteServer) =>
+    withoutForeignToken(context, await createWorkspace(deps, folderPath, name, remoteServer ?? undefined)),
   );
   server.handle(C.workspaces.CHECK_SLUG, (_context, slug, otherFolder) => {
     const path = join(homedir(), '.velto', 'workspaces', slug);
@@ -85,6 +87,15 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) =>
     getLogoUrl(serviceUrl, provider, getProviderDomain),
   );
+}
+
+/** The tokens of the owner's other servers are for the windows of this machine, which connect there. */
+function withoutForeignToken<T extends { remoteServer?: RemoteServerConfig | null }>(
+  context: RequestContext,
+  answer: T,
+): T {
+  const { remoteServer } = answer;
+  return isOwnWindow(context) || !remoteServer ? answer : { ...answer, remoteServer: { ...remoteServer, token: '' } };
 }
 
 function withMovedPlaces(workspace: Workspace): Workspace {
@@ -127,9 +138,10 @@ function watchWorkspace({ sessionManager }: HandlerDeps, workspaceId: string | u
 function switchWorkspace(
   server: RpcServer,
   deps: HandlerDeps,
-  { clientId, webContentsId }: RequestContext,
+  context: RequestContext,
   workspaceId: string,
 ): WorkspaceSwitchResult {
+  const { clientId, webContentsId } = context;
   const { sessionManager, windowManager } = deps;
   server.updateClientWorkspace(clientId, workspaceId);
   if (windowManager && webContentsId !== undefined) {
@@ -141,5 +153,5 @@ function switchWorkspace(
     if (old !== workspaceId) sessionManager.clearActiveViewingSession(clientId);
   }
   const workspace = watchWorkspace(deps, workspaceId);
-  return { workspaceId, remoteServer: workspace?.remoteServer ?? null };
+  return withoutForeignToken(context, { workspaceId, remoteServer: workspace?.remoteServer ?? null });
 }

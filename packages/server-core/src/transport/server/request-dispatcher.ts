@@ -1,6 +1,7 @@
 import { HANDLER_TIMEOUT_MS, type MessageEnvelope } from '@velto/shared/protocol/envelope';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { channelLimit } from '@velto/shared/protocol/limits';
+import { isForOwnWindows } from '@velto/shared/protocol/own-windows';
 import { untilWritten } from '@velto/shared/utils/disk/awaited-writes';
 import type { HandlerFn, RequestContext } from '../types.ts';
 import { toWireError } from '../wire-error.ts';
@@ -9,9 +10,9 @@ import { toWireError } from '../wire-error.ts';
 export class RequestDispatcher {
   readonly #handlers = new Map<string, HandlerFn>();
 
-  /** In the order of registration. */
-  channels(): string[] {
-    return [...this.#handlers.keys()];
+  /** What this client may use, in the order of registration. */
+  channelsFor(client: Pick<RequestContext, 'webContentsId'>): string[] {
+    return [...this.#handlers.keys()].filter((channel) => mayUse(channel, client));
   }
 
   register(channel: string, handler: HandlerFn): void {
@@ -39,11 +40,16 @@ export class RequestDispatcher {
     if (!channel) throw new CodedError('CHANNEL_NOT_FOUND', 'Missing channel');
     const handler = this.#handlers.get(channel);
     if (!handler) throw new CodedError('CHANNEL_NOT_FOUND', `No handler for: ${channel}`);
+    if (!mayUse(channel, context))
+      throw new CodedError('CHANNEL_NOT_FOUND', `Only for the server's own windows: ${channel}`);
     // Whoever is told that something was saved finds it there after a power cut, too.
     const result = untilWritten(() => handler(context, ...(Array.isArray(args) ? args : [])));
     return result instanceof Promise ? withLimit(result, channel) : result;
   }
 }
+
+const mayUse = (channel: string, { webContentsId }: Pick<RequestContext, 'webContentsId'>): boolean =>
+  webContentsId !== undefined || !isForOwnWindows(channel);
 
 /** The handler itself runs on after its limit; what it then produces is dropped. */
 function withLimit(result: PromiseLike<unknown>, channel: string): PromiseLike<unknown> {
