@@ -64,8 +64,7 @@ export interface PendingPrompt extends PendingAction {
   permissionMode?: PermissionMode;
   /** Why the mode is not that of the automation. */
   heldBackBy?: TakenWords;
-  /** Among the labels. */
-  agentWords?: AgentWords;
+  reachOfLabels?: Reach;
   llmConnection?: string;
   model?: string;
   thinkingLevel?: ThinkingLevel;

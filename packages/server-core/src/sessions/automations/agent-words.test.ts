@@ -19,7 +19,7 @@ const COPYING = {
   name: 'Copying',
   matcher: '^from$',
   permissionMode: 'allow-all',
-  labels: ['copy::$VELTO_SESSION_NAME'],
+  labels: ['copy $VELTO_SESSION_NAME'],
   actions: [{ type: 'prompt', prompt: 'Look around' }],
 };
 

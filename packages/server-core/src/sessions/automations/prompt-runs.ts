@@ -4,6 +4,7 @@ import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store'
 import { isValidLabelId } from '@velto/shared/labels/operations';
 import { ensureLabelsExist } from '@velto/shared/labels/unknown-labels';
 import { extractLabelId } from '@velto/shared/labels/values';
+import { agentWordsAfter } from '@velto/shared/permissions/reach';
 import { loadAllSkills } from '@velto/shared/skills/storage';
 import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
@@ -64,10 +65,11 @@ export class PromptSessions {
     }
     const { sourceSlugs = [], skillSlugs } = resolveAutomationMentions(root, input.mentions ?? []) ?? {};
     const name = input.automationName || nameAfter(prompt);
+    const usable = labels && usableLabels(root, labels);
     const { id: sessionId } = await this.#engine.lifecycle.create(workspaceId, {
       name,
-      labels: labels && usableLabels(root, labels),
-      agentWords: input.agentWords,
+      labels: usable,
+      agentWords: agentWordsAfter({}, { labels: usable }, input.reachOfLabels),
       permissionMode: input.permissionMode ?? 'safe',
       enabledSourceSlugs: sourceSlugs.length > 0 ? sourceSlugs : undefined,
       llmConnection,

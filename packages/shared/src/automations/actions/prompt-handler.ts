@@ -40,10 +40,6 @@ export class PromptHandler implements ActionHandler {
       const isForeign = taken !== undefined || (payload.data !== undefined && event !== 'UserPromptSubmit');
       const wanted = matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined);
       const permissionMode = withinReach(wanted, taken?.reach);
-      const labels = matcher.labels?.map((label) => ({
-        label: expand(label),
-        reach: wordsTakenIn([label], matcher, payload, variables)?.reach,
-      }));
       const prompt = isForeign
         ? withoutForeignCommand(action.prompt, expandEnvVars(action.prompt, variables, defuseSkillMentions))
         : expand(action.prompt);
@@ -51,8 +47,8 @@ export class PromptHandler implements ActionHandler {
         ...originOf(event, matcher),
         prompt,
         mentions: parsePromptReferences(isForeign ? ownWords(action.prompt) : prompt).mentions,
-        labels: labels?.map(({ label }) => label),
-        agentWords: Object.fromEntries(labels?.flatMap(({ label, reach }) => (reach ? [[label, reach]] : [])) ?? []),
+        labels: matcher.labels?.map(expand),
+        reachOfLabels: wordsTakenIn(matcher.labels ?? [], matcher, payload, variables)?.reach,
         permissionMode,
         heldBackBy: permissionMode === wanted ? undefined : taken,
         llmConnection: action.llmConnection,
