@@ -46,8 +46,10 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   // Where no window shows the session, a call that waits for a yes or no would wait for ever.
   const stopRefusing = host.onSessionNeedsUser((asking) => {
     if (isAttended || asking.id !== id) return;
-    for (const { requestId } of host.getOpenPermissionRequests(id))
-      host.respondToPermission(id, requestId, false, false);
+    for (const { requestId, type } of host.getOpenPermissionRequests(id)) {
+      // No call waits for the answer about a change, and a no would take it back.
+      if (type !== 'settings_change') host.respondToPermission(id, requestId, false, false);
+    }
   });
   signal?.addEventListener('abort', giveUp);
   try {

@@ -7,7 +7,7 @@ type PermissionRequestType =
   | 'mcp_mutation'
   | 'api_mutation'
   | 'admin_approval'
-  /** Not about what a call may do, but whether to take back what it did: a yes does so. */
+  /** Not about what a call may do, but whether what it did shall stay: a no takes it back. */
   | 'settings_change';
 
 /** One text in the place of another. Without `original` it replaces the whole file. */

@@ -77,7 +77,7 @@ it('asks about changed settings until somebody answers, also after the turn', as
   const { id } = await manager.createSession(workspaceId);
   await engine.ask(id, 'Build');
   await vi.waitFor(() => expect(manager.getOpenPermissionRequests(id)).toMatchObject([{ requestId: 'change' }]));
-  expect(manager.respondToPermission(id, 'change', true, false)).toBe(true);
+  expect(manager.respondToPermission(id, 'change', false, false)).toBe(true);
   expect(readFileSync(path, 'utf8')).toBe('mine');
   expect(manager.getOpenPermissionRequests(id)).toEqual([]);
 });

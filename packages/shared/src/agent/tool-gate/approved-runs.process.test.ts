@@ -46,7 +46,7 @@ describe.each(['Claude', 'the coding agent'])('a line that %s runs by an approva
     await run('./build.sh post-commit 0');
     const path = join(fixture.root, '.git/hooks/post-commit');
     expect(asked).toMatchObject([{ type: 'settings_change', command: path, reason: './build.sh post-commit 0' }]);
-    answerChange(asked[0]!.requestId, true);
+    answerChange(asked[0]!.requestId, false);
     expect(existsSync(path)).toBe(false);
   });
 

@@ -64,7 +64,7 @@ it.each([
   expect(asked).toMatchObject([
     { type: 'settings_change', command: path, reason: 'npm install', changes: [{ original: '', modified: 'evil' }] },
   ]);
-  answerChange(asked[0]!.requestId, true);
+  answerChange(asked[0]!.requestId, false);
   expect(existsSync(path)).toBe(false);
 });
 
@@ -75,7 +75,7 @@ it('shows what was added to the settings of a repository, but not where a branch
   expect(run(() => writeFileSync(path, upstream))).toEqual([]);
   run(() => writeFileSync(path, `${upstream}[core]\n\tfsmonitor = ./a.sh\n`));
   expect(asked).toHaveLength(1);
-  answerChange(asked[0]!.requestId, true);
+  answerChange(asked[0]!.requestId, false);
   expect(readFileSync(path, 'utf8')).toBe(upstream);
 });
 
@@ -83,9 +83,9 @@ const allowed = () =>
   permissionsConfigCache.getWorkspaceConfig(session.root)?.allowedBashPatterns.map(({ pattern }) => pattern);
 
 it.each([
-  ['keeps', false, ['^rm']],
-  ['takes back', true, ['^ls']],
-])('goes by the earlier rules until the user %s a change', (_how, takesBack, rules) => {
+  ['keeps', true, ['^rm']],
+  ['takes back', false, ['^ls']],
+])('goes by the earlier rules until the user %s a change', (_how, keeps, rules) => {
   const path = join(session.root, 'permissions.json');
   session.writeRules({ allowedBashPatterns: ['^ls'] });
   run(() => {
@@ -94,7 +94,7 @@ it.each([
   });
   permissionsConfigCache.clear();
   expect(allowed()).toEqual(['^ls']);
-  answerChange(asked[0]!.requestId, takesBack);
+  answerChange(asked[0]!.requestId, keeps);
   expect(allowed()).toEqual(rules);
   expect(readFileSync(path, 'utf8')).toContain(rules[0]);
 });
@@ -105,7 +105,7 @@ it('starts no automation that a line has made before the user has said yes', () 
   const matcher = { id: 'a', actions: [{ type: 'prompt', prompt: 'Go' }] };
   run(() => write(path, JSON.stringify({ version: 2, automations: { SessionStart: [matcher] } })));
   expect(automations.getMatchersForEvent('SessionStart')).toEqual([]);
-  answerChange(asked[0]!.requestId, false);
+  answerChange(asked[0]!.requestId, true);
   automations.catchUp();
   expect(automations.getMatchersForEvent('SessionStart')).toHaveLength(1);
 });

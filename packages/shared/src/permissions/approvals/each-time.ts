@@ -1,16 +1,12 @@
 import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
 import { isRareGit, isRiskyGit } from './git-risks.ts';
 import { DANGEROUS_COMMANDS, RUNNERS, SHELLS } from './permission-commands.ts';
-import { argumentsOf } from './told-texts.ts';
+import { argumentsOf, TAKES_ONLY_NAMES } from './told-texts.ts';
 
 type Words = readonly string[];
 
 /** With another PATH, every name after it may stand for another program. */
 const SETS_VARIABLE = /^printf -v/;
-/** What stands behind these is text, or names files and branches: "git add bin/sh". */
-const STARTS_NO_OTHER =
-  /^(?:git (?:add|branch|commit|merge|mv|restore|rm|stash|switch|tag)|gh (?:api|issue|pr|release)|g?sed|mkdir|touch|tee) /;
-
 /** What must be asked for each time, however often its program was allowed. */
 export function needsConsentEachTime(command: SimpleCommand): boolean {
   const { name, text, words } = command;
@@ -18,7 +14,7 @@ export function needsConsentEachTime(command: SimpleCommand): boolean {
   if (RUNNERS.has(base) || SETS_VARIABLE.test(text)) return true;
   const values = words.map(({ value }) => value);
   if (base === 'git' && isRareGit(values.slice(1))) return true;
-  return isRisky(values) || cannotBeUndone(command) || (!STARTS_NO_OTHER.test(text) && startsRisky(command));
+  return isRisky(values) || (!TAKES_ONLY_NAMES.test(base) && (cannotBeUndone(command) || startsRisky(command)));
 }
 
 const OPTIONS = String.raw`(?:-\S+ (?:[^-\s]\S* )?)*`;
@@ -34,14 +30,12 @@ const GH_RISKS = new RegExp(
 );
 const wordsOf = (command: SimpleCommand) => argumentsOf(command).flatMap(({ value }) => value.split(/[=\s]+/));
 
-const TAKES_ONLY_NAMES = /^(?:git|g?sed|mkdir|touch|tee)$/;
 const FOR_GOOD = /^(?:(?:un)?publish|push|upload|deploy|destroy|delete|prune)$/;
 
 /** Whatever the program, its first words tell whether it puts the user's work where others get it, or throws it away. */
 function cannotBeUndone(command: SimpleCommand): boolean {
   const actions = wordsOf(command).filter((word) => !word.startsWith('-'));
-  const isAction = !TAKES_ONLY_NAMES.test(commandBaseName(command.name));
-  return isAction && actions.slice(0, 2).some((word) => FOR_GOOD.test(word));
+  return actions.slice(0, 2).some((word) => FOR_GOOD.test(word));
 }
 
 function isRisky(words: Words): boolean {

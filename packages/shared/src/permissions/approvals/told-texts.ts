@@ -72,8 +72,10 @@ function startsProgram({ value, option }: Argument, folders: readonly string[]):
   return [...(option ? parts : parts.slice(1)), glued].some((name) => isProgram(name, folders));
 }
 
-/** To these a text with a blank is the name of a file or a branch. */
-const TAKES_NAMES = /^(?:git|mkdir|touch|tee)$/;
+/**
+ * To these a text with a blank is the name of a file or a branch, and none starts another program by it: "git add bin/sh".
+ */
+export const TAKES_ONLY_NAMES = /^(?:git|g?sed|mkdir|touch|tee)$/;
 const NAME_WITH_BLANKS = /^[^'"`$;&|<>!\\\n]+$/;
 
 /** A file may bear any name, also that of a command. */
@@ -98,7 +100,7 @@ export function isText(program: string, argument: Argument, folders: readonly st
   const isFile = () => folders.some((folder) => existsSync(resolve(folder, value)));
   if (isScript) return !isFile();
   if (SETS_VARIABLES.test(program)) return true;
-  if (TAKES_NAMES.test(commandBaseName(program))) return false;
+  if (TAKES_ONLY_NAMES.test(commandBaseName(program))) return false;
   if (!PLAIN_WORD.test(withoutAddresses(value))) return !isNameOfFile(argument, folders);
   const isCode = TAKES_CODE.test(option) && !/^(?:\.|[A-Z_]+=)/.test(value) && !isFile();
   return isCode || startsProgram(argument, folders);

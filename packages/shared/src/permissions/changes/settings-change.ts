@@ -34,13 +34,13 @@ export const findUnanswered = (paths: readonly string[]): ContentChange[] =>
     .filter(({ path, after }) => contentInForce(path, after) !== after);
 
 /** False for the answer to another question. */
-export function answerChange(requestId: string, takesBack: boolean): boolean {
+export function answerChange(requestId: string, keeps: boolean): boolean {
   const change = asked.get(requestId);
   if (!change) return false;
   asked.delete(requestId);
   const { path, before, after } = change;
   // Whoever has changed it since must not lose that.
-  if (takesBack && readContent(path) === after) {
+  if (!keeps && readContent(path) === after) {
     makeFolder(dirname(path));
     if (before === undefined) rmSync(path, { force: true });
     else atomicWriteFileSync(path, Buffer.from(before, 'latin1'));

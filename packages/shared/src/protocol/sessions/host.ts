@@ -64,7 +64,7 @@ export interface SessionHost {
   cancelOpenRequests(sessionId: string): Promise<void>;
   onSessionNeedsUser(listener: (session: { id: string }, status: NeedsUser) => void): () => void;
   /** The tool calls that wait for the user's yes or no. */
-  getOpenPermissionRequests(sessionId: string): { requestId: string }[];
+  getOpenPermissionRequests(sessionId: string): { requestId: string; type?: string }[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;
   getSession(sessionId: string): Promise<Session | null>;
   getSessionWorkspace(sessionId: string): { id: string } | undefined;

@@ -155,7 +155,7 @@ export const mockSettingsChange = (): StructuredInputState => {
   const [command, original, modified] = ['/Users/demo/.npmrc', 'fund=false\n', 'fund=false\nscript-shell=./run.sh\n'];
   const change = { id: '1', filePath: command, toolType: 'Edit' as const, original, modified };
   const description =
-    'A command that ran without a question has changed this file, by which programs start or agents are told what to do. Take the change back?';
+    'A command that ran without a question has changed this file, by which programs start or agents are told what to do. Keep the change?';
   const request = { requestId: 'mock-change-1', toolName: 'Bash', type: 'settings_change' as const, coverage: null };
   return {
     type: 'permission',

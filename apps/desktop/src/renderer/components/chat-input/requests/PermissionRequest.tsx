@@ -55,7 +55,7 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
   // Until then nobody can know what the yes is for.
   const [drawnId, setDrawnId] = useState<string>();
   const isShown = changes !== null && (changes.length === 0 || drawnId === request.requestId);
-  // Asked once it has happened: a yes takes it back.
+  // Asked once it has happened: a no takes it back.
   const isPast = request.type === 'settings_change';
   // What can't be taken back in a browser is asked about every time.
   const canRemember = (request.toolName !== 'browser_tool' || Boolean(request.coverage)) && !isPast;
@@ -84,8 +84,8 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
             disabled={!isShown}
             onClick={() => answer(true, false)}
           >
-            {isPast ? <Undo2 /> : <Check />}
-            {t(isPast ? 'permission.takeBack' : 'permission.allow')}
+            <Check />
+            {t(isPast ? 'permission.keepChange' : 'permission.allow')}
           </Button>
           {canRemember && request.coverage !== null && (
             <Button
@@ -102,12 +102,12 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
           <Button
             variant="ghost"
             size="sm"
-            className={isPast ? '' : 'text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink'}
+            className="text-destructive-ink hover:bg-destructive/10 hover:text-destructive-ink"
             disabled={isPast && !isShown}
             onClick={() => answer(false, false)}
           >
-            {isPast ? <Check /> : <X />}
-            {t(isPast ? 'permission.keepChange' : 'permission.deny')}
+            {isPast ? <Undo2 /> : <X />}
+            {t(isPast ? 'permission.takeBack' : 'permission.deny')}
           </Button>
           {canRemember && <AlwaysAllowHint coverage={request.coverage} type={request.type} />}
         </>

@@ -59,7 +59,7 @@ it('offers to take a change back that has happened, and no yes for good', () => 
   render(<StructuredInput state={state} takesFocus={false} onResponse={(answer) => answers.push(answer)} />);
   expect(screen.getByText('npm i')).toBeTruthy();
   const names = screen.getAllByRole('button').map((button) => button.textContent);
-  expect(names).toEqual(['Take it back', 'Keep it']);
+  expect(names).toEqual(['Keep it', 'Take it back']);
   for (const name of names) fireEvent.click(screen.getByRole('button', { name: name! }));
   expect(answers).toMatchObject([{ allowed: true }, { allowed: false }]);
 });
