@@ -66,11 +66,15 @@ const DRAWING_MS = 30_000;
 export async function readPdf(bytes: Buffer, drawingsTo?: string): Promise<PdfText> {
   const startedAt = performance.now();
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
-  // Without these tables much Chinese, Japanese and Korean text comes out empty.
-  const maps = new URL('../../cmaps/', import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs'));
+  const folderOf = (name: string) =>
+    fileURLToPath(new URL(`../../${name}/`, import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs')));
   const pdf = await getDocument({
     data: new Uint8Array(bytes),
-    cMapUrl: fileURLToPath(maps),
+    // Without these tables much Chinese, Japanese and Korean text comes out empty.
+    cMapUrl: folderOf('cmaps'),
+    standardFontDataUrl: folderOf('standard_fonts'),
+    // Unpacks the pictures of many scanners.
+    wasmUrl: folderOf('wasm'),
     verbosity: 0,
   }).promise.catch((error: unknown) => {
     if ((error as Error).name === 'PasswordException') throw engineError('engine.document.locked');
@@ -94,7 +98,10 @@ export async function readPdf(bytes: Buffer, drawingsTo?: string): Promise<PdfTe
     hasWords ||= notes !== '';
     if (drawingsTo && text.endsWith(head) && performance.now() - startedAt < DRAWING_MS) {
       const path = `${drawingsTo}-${number}.jpg`;
-      await writeFile(path, await drawPage(page, pdf.canvasFactory as CanvasFactory));
+      // Not every machine has the library that draws.
+      const drawing = await drawPage(page, pdf.canvasFactory as CanvasFactory).catch(() => undefined);
+      if (!drawing) continue;
+      await writeFile(path, drawing);
       text += `[Picture of this page: ${path}]`;
       hasWords = true;
     }
