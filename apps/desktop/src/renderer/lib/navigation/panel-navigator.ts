@@ -106,8 +106,8 @@ export class PanelNavigator {
   readonly #isOfGoneChat = ({ route }: PanelTarget): boolean => {
     const sessions = this.#options.store.get(sessionMetaMapAtom);
     const sessionId = parseSessionIdFromRoute(route);
-    // With exactly so many, the rest of a long list may still be on its way.
-    return sessionId !== null && !sessions.has(sessionId) && sessions.size !== FIRST_SESSIONS;
+    // With exactly so many, the rest of a long list may still be on its way; with none, the drive may be away.
+    return sessionId !== null && !sessions.has(sessionId) && ![0, FIRST_SESSIONS].includes(sessions.size);
   };
 
   /** However it came into focus: else a click on "All chats" would put another chat in its place. */
