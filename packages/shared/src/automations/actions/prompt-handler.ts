@@ -38,7 +38,8 @@ export class PromptHandler implements ActionHandler {
       const taken = wordsTakenIn([action.prompt], matcher, payload, variables);
       // What a sender, an agent or a tool supplied must not switch on a source, and with it the user's login there.
       const isForeign = taken !== undefined || (payload.data !== undefined && event !== 'UserPromptSubmit');
-      const wanted = matcher.permissionMode ?? (event === 'ExternalEvent' ? 'safe' : undefined);
+      const ofSender = event === 'ExternalEvent' ? (matcher.permissionMode ?? 'safe') : undefined;
+      const wanted = matcher.permissionMode ?? ofSender;
       const permissionMode = withinReach(wanted, taken?.reach);
       const prompt = isForeign
         ? withoutForeignCommand(action.prompt, expandEnvVars(action.prompt, variables, defuseSkillMentions))
@@ -48,7 +49,8 @@ export class PromptHandler implements ActionHandler {
         prompt,
         mentions: parsePromptReferences(isForeign ? ownWords(action.prompt) : prompt).mentions,
         labels: matcher.labels?.map(expand),
-        reachOfLabels: wordsTakenIn(matcher.labels ?? [], matcher, payload, variables)?.reach,
+        // What a sender has labelled is told on by other automations, which must not take it for the user's.
+        reachOfLabels: ofSender ?? wordsTakenIn(matcher.labels ?? [], matcher, payload, variables)?.reach,
         permissionMode,
         heldBackBy: permissionMode === wanted ? undefined : taken,
         llmConnection: action.llmConnection,
