@@ -73,7 +73,7 @@ describe('the servers of a window', () => {
     await far.invokeClient(window, 'client:openExternal', 'https://a.example/sign-in');
     for (const link of ['ssh://a.example', 'velto://action/copy?text=x'])
       await expect(far.invokeClient(window, 'client:openExternal', link)).rejects.toThrow('not a web address');
-    expect(open.mock.calls).toEqual([['https://a.example/sign-in']]);
+    expect(open.mock.calls).toEqual([['https://a.example/sign-in', true]]);
     for (const capability of ['client:openPath', 'client:confirmDialog', 'client:openFileDialog'])
       expect(far.findClientsWithCapability(capability)).toEqual([]);
     const api = bridgeMethods(boot, {} as BridgeNative, connection, () => null);

@@ -23,6 +23,8 @@ export function serveCapabilities(client: RpcClient, native: BridgeNative): void
   const invoke = native.invoke as (channel: string, ...args: unknown[]) => Promise<unknown>;
   for (const [capability, channel] of Object.entries(SERVED_BY)) {
     // Each takes one value. What else a server sends stays here.
-    client.handleCapability(capability, (value) => invoke(channel, value));
+    client.handleCapability(capability, (value, isUnasked) =>
+      isUnasked === true ? invoke(channel, value, true) : invoke(channel, value),
+    );
   }
 }

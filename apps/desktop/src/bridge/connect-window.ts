@@ -32,7 +32,8 @@ const WORKSPACE_CAPABILITIES = [CLIENT_OPEN_EXTERNAL, CLIENT_BROWSER_INVOKE];
 class RemoteClient extends WsRpcClient {
   override handleCapability(channel: string, handler: (...args: unknown[]) => unknown): void {
     const isLink = channel === CLIENT_OPEN_EXTERNAL;
-    super.handleCapability(channel, isLink ? (url) => handler(webAddress(url)) : handler);
+    // No click of the user led here, of which the host is told.
+    super.handleCapability(channel, isLink ? (url) => handler(webAddress(url), true) : handler);
   }
 }
 

@@ -84,8 +84,11 @@ export interface BridgeRequests {
   '__dialog:showMessageBox': (spec: ConfirmDialogSpec) => { response: number };
   '__dialog:showOpenDialog': (spec: FileDialogSpec) => FileDialogResult;
   '__browser:invoke': (request: BrowserCapabilityRequest) => unknown;
-  /** Opens the link with its default application; refuses what `classifyExternalUrl` calls dangerous. */
-  '__shell:openExternal': (url: string) => void;
+  /**
+   * Opens the link with its default application; refuses what `classifyExternalUrl` calls dangerous. Unasked, a few are
+   * opened, and then the user decides.
+   */
+  '__shell:openExternal': (url: string, isUnasked?: boolean) => void;
   '__shell:openPath': (path: string) => { error?: string };
   '__shell:showItemInFolder': (path: string) => void;
   /** A loopback server that catches one sign-in redirect. Closing is safe at any time and ends the waiting. */

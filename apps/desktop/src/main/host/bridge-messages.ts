@@ -4,6 +4,8 @@ import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
 import { errorReports } from '../errors/error-reports.ts';
+import { askToOpen } from '../links/ask-to-open.ts';
+import { FirstFew } from '../links/first-few.ts';
 import { createScope, mainLog, unscopedLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
 import { changeLanguage } from './language.ts';
@@ -37,6 +39,7 @@ export function serveBridgeMessages(
   page: Page,
   { shell, relaunch, openDeepLink, invokeBrowser, closeWorkspace, transferSource }: BridgeServices,
 ): void {
+  const unasked = new FirstFew();
   const answers: Answers & Notices = {
     '__transport:status': logTransportStatus,
     '__window:error': ({ message, stack, tags }) => {
@@ -48,9 +51,12 @@ export function serveBridgeMessages(
       response: await shell.messageBox({ ...spec, type: spec.type as 'question' }, page),
     }),
     '__dialog:showOpenDialog': (spec) => shell.openDialog(spec, page),
-    '__shell:openExternal': async (url) => {
+    '__shell:openExternal': async (url, isUnasked) => {
       const classified = classifyExternalUrl(url);
       if (classified.kind === 'dangerous') throw new Error(formatBlockedUrlError(classified));
+      if (isUnasked && !(await unasked.allows(() => askToOpen(shell, 'shell.openPage', url, page)))) {
+        throw new Error('The user wants no more pages');
+      }
       if (classified.kind === 'internal-deeplink') openDeepLink(url, page);
       else await shell.openExternal(url);
     },

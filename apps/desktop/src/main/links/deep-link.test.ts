@@ -45,6 +45,7 @@ describe('a link is read', () => {
 describe('a link is carried out', () => {
   const page = { id: 7, focus: vi.fn(), isDestroyed: () => false } as unknown as Page;
   const windows = (open: Page | null): DeepLinkWindows => ({
+    mayOpenByLink: async () => true,
     createWindow: vi.fn(async () => page),
     findWorkspace: (id) => (id === 'Here' ? { id: 'w1', name: id } : null),
     focusOrCreateWindow: vi.fn(async () => page),

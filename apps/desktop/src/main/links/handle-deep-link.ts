@@ -16,6 +16,8 @@ export type ClientResolver = (pageId: number) => string | undefined;
 
 /** The windows, as links use them. */
 export interface DeepLinkWindows {
+  /** The first few windows that links ask for open at once. */
+  mayOpenByLink(url: string): Promise<boolean>;
   createWindow(options: { workspaceId: string; focused: boolean; initialDeepLink: string }): Promise<Page>;
   findWorkspace(nameOrId: string): { id: string } | null;
   focusOrCreateWindow(workspaceId: string): Promise<Page>;
@@ -66,6 +68,7 @@ async function openInNewWindow(url: string, target: DeepLinkTarget, windows: Dee
     mainLog.error('[DeepLink] No workspace available for new window:', url);
     return { success: false, error: 'No workspace available for new window' };
   }
+  if (!(await windows.mayOpenByLink(url))) return { success: false, error: 'The user wants no more windows' };
   const page = await windows.createWindow({
     workspaceId,
     focused: target.windowMode === 'focused',

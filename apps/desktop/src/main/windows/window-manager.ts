@@ -4,7 +4,9 @@ import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { Workspace } from '@velto/shared/config/types';
+import { askToOpen } from '../links/ask-to-open.ts';
 import { parseDeepLink } from '../links/deep-link.ts';
+import { FirstFew } from '../links/first-few.ts';
 import { type ClientResolver, handleDeepLink } from '../links/handle-deep-link.ts';
 import { windowLog } from '../logger/index.ts';
 import type { Page, Shell } from '../shell/types.ts';
@@ -62,6 +64,7 @@ export class WindowManager implements HandlerWindowManager {
   readonly #windows = new Map<number, ManagedWindow>();
   readonly #focusedMode = new Set<number>();
   readonly #closing: CloseNegotiation;
+  readonly #openedByLinks = new FirstFew();
   #eventSink: EventSink | undefined;
   #clientResolver: ClientResolver | undefined;
   #changeListener: (() => void) | undefined;
@@ -120,6 +123,11 @@ export class WindowManager implements HandlerWindowManager {
       windowLog.warn(`[${context}] A deep link without a window:`, address);
     }
   }
+
+  mayOpenByLink = (url: string): Promise<boolean> =>
+    this.#openedByLinks.allows(() =>
+      askToOpen(this.#options.shell, 'shell.openWindow', url, this.getLastActiveWindow() ?? undefined),
+    );
 
   /** One window bears the application's name; several are told apart by their workspaces. */
   refreshWindowTitles(): void {
