@@ -2,6 +2,11 @@ import { mkdirSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { withoutOwnSecrets } from './own-secrets.ts';
 
+const MODEL_PROVIDERS = (
+  'AI_GATEWAY ANT_LING AZURE_OPENAI BASETEN CEREBRAS CLOUDFLARE CURSOR DEEPSEEK FIREWORKS GEMINI GOOGLE_CLOUD ' +
+  'GROQ KIMI META MINIMAX MINIMAX_CN MISTRAL MOONSHOT NVIDIA OPENCODE OPENROUTER TOGETHER XAI XIAOMI ZAI'
+).split(' ');
+
 /** Credentials of the host that no script and no local server of a source inherits. */
 export const BLOCKED_ENV_VARS: readonly string[] = [
   'ANTHROPIC_API_KEY',
@@ -15,6 +20,14 @@ export const BLOCKED_ENV_VARS: readonly string[] = [
   'GOOGLE_API_KEY',
   'STRIPE_SECRET_KEY',
   'NPM_TOKEN',
+  'GOOGLE_OAUTH_CLIENT_SECRET',
+  'SLACK_OAUTH_CLIENT_SECRET',
+  'ANTHROPIC_AUTH_TOKEN',
+  'ANTHROPIC_OAUTH_TOKEN',
+  'AWS_BEARER_TOKEN_BEDROCK',
+  'COPILOT_GITHUB_TOKEN',
+  'HF_TOKEN',
+  ...MODEL_PROVIDERS.map((provider) => `${provider}_API_KEY`),
 ];
 
 const TEMPORARY_FOLDERS = { TMPDIR: '.tmp', TMP: '.tmp', TEMP: '.tmp' };
