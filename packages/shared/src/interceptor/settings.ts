@@ -12,7 +12,7 @@ let cached: { path: string; value: InterceptorConfig; readAt: number } | undefin
 
 /** The application's settings, read again for each request: a change reaches a running agent at once. */
 export function getInterceptorConfig(): InterceptorConfig | undefined {
-  const path = join(homedir(), '.velto', 'config.json');
+  const path = join(process.env.VELTO_CONFIG_DIR || join(homedir(), '.velto'), 'config.json');
   if (cached?.path === path && Date.now() - cached.readAt < CONFIG_CACHE_TTL_MS) return cached.value;
   try {
     const value: unknown = JSON.parse(readFileSync(path, 'utf8'));
