@@ -3,6 +3,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { secretFetch } from '../utils/network/secret-fetch.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
+import { limitResponse, LONGEST_RECORD } from '../utils/network/response-text.ts';
 
 const TIMEOUT_MS = 30_000;
 
@@ -57,7 +58,8 @@ export function failureOf({ status }: Response, text: string): Error {
 /** A request to a sign-in server, with a time limit and a readable failure. */
 export async function send(url: string, request: RequestInit): Promise<Response> {
   try {
-    return await secretFetch(url, { signal: AbortSignal.timeout(TIMEOUT_MS), isBodySecret: true, ...request });
+    const limits = { signal: AbortSignal.timeout(TIMEOUT_MS), isBodySecret: true };
+    return limitResponse(await secretFetch(url, { ...limits, ...request }), LONGEST_RECORD);
   } catch (error) {
     throw new SignInServerUnreachable(describeNetworkError(error), { cause: error });
   }

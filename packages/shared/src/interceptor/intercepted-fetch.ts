@@ -17,10 +17,12 @@ import { rememberLastOutgoingRequest } from './request-summary.ts';
 import { logResponse, toCurl } from './traffic-log.ts';
 import { redactKnownSecrets, rememberSecrets } from '../utils/redact-secrets.ts';
 import { setStoredError } from './stored-error.ts';
+import { limitResponse } from '../utils/network/response-text.ts';
 import { keepSecrets } from '../utils/network/secret-fetch.ts';
 
 export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);
-const send = keepSecrets(originalFetch);
+const sendOn = keepSecrets(originalFetch);
+const send = async (...request: Parameters<typeof fetch>) => limitResponse(await sendOn(...request));
 
 /** Whatever goes wrong in here, the caller's request is sent as the caller made it. */
 export async function interceptedFetch(input: FetchInput, options?: RequestInit): Promise<Response> {

@@ -2,6 +2,7 @@ import { ReadableStream } from 'node:stream/web';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { JSONRPCMessage, RequestId } from '@modelcontextprotocol/sdk/types.js';
 import type { Dispatcher } from 'undici';
+import { limitResponse } from '../utils/network/response-text.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 
 const CUT_OFF = 'The connection broke before the server had answered. It may have done the work all the same.';
@@ -59,7 +60,7 @@ export function createRemoteTransport(url: string, headers?: Record<string, stri
   const transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
     async fetch(input, init) {
-      const response = await fetch(input, { ...init, dispatcher: patiently } as RequestInit);
+      const response = limitResponse(await fetch(input, { ...init, dispatcher: patiently } as RequestInit));
       const isStream = response.ok && response.headers.get('content-type')?.startsWith('text/event-stream');
       const id = isStream ? requestIdIn(init) : undefined;
       if (id === undefined || !response.body) return response;

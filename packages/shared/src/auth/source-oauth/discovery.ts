@@ -8,6 +8,7 @@ import {
 } from './discovery-addresses.ts';
 import { textOf } from './token-request.ts';
 import { messageOf } from '../../utils/message-of.ts';
+import { limitResponse, LONGEST_RECORD } from '../../utils/network/response-text.ts';
 
 export const DISCOVERY_TIMEOUT_MS = 5000;
 
@@ -27,9 +28,9 @@ function fail(report: Progress, reason: string): null {
 
 const isTimeout = (error: unknown) => error instanceof Error && error.name === 'TimeoutError';
 
-/** The limit covers the body too, so that a server which never finishes can't hold a sign-in. */
-export function fetchWithTimeout(url: string, request: RequestInit = {}, timeoutMs = DISCOVERY_TIMEOUT_MS) {
-  return fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) });
+/** The limits cover the body too, so that a server which never finishes can't hold a sign-in or fill the memory. */
+export async function fetchWithTimeout(url: string, request: RequestInit = {}, timeoutMs = DISCOVERY_TIMEOUT_MS) {
+  return limitResponse(await fetch(url, { ...request, signal: AbortSignal.timeout(timeoutMs) }), LONGEST_RECORD);
 }
 
 /** Finds the authorization server of an MCP server from nothing but its address. Never throws. */

@@ -1,3 +1,30 @@
+const MIB = 2 ** 20;
+/** As much as a local server may send in one message. */
+const LONGEST_ANSWER = 256 * MIB;
+/** For tokens, lists of models and descriptions of a server. */
+export const LONGEST_RECORD: number = 16 * MIB;
+
+/**
+ * The same response, which fails once it is longer than `maxBytes`: a server that answers without end would fill the
+ * memory of whoever reads it whole. In a stream of events each event is read by itself.
+ */
+export function limitResponse(response: Response, maxBytes = LONGEST_ANSWER): Response {
+  if (!response.body) return response;
+  const isStream = response.headers.get('content-type')?.includes('text/event-stream');
+  let size = 0;
+  const count = new TransformStream<Uint8Array, Uint8Array>({
+    transform(chunk, controller) {
+      size += chunk.length;
+      if (size > maxBytes) throw new Error(`The server's answer is longer than ${maxBytes / MIB} MB`);
+      const text = isStream ? Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length) : undefined;
+      if (text && (text.includes('\n\n') || text.includes('\n\r\n') || text.includes('\r\r'))) size = 0;
+      controller.enqueue(chunk);
+    },
+  });
+  const limited = new Response(response.body.pipeThrough(count), response);
+  return Object.defineProperty(limited, 'url', { value: response.url });
+}
+
 /** Reads an answer until it is longer than `maxLength`, so that an endless one can't fill the memory. */
 export async function readResponseText(response: Response, maxLength: number): Promise<string> {
   let text = '';

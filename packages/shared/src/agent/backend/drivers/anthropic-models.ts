@@ -5,6 +5,7 @@ import {
   normalizeDeprecatedModelId,
   type ModelDefinition,
 } from '../../../config/models.ts';
+import { limitResponse, LONGEST_RECORD } from '../../../utils/network/response-text.ts';
 import { secretFetch } from '../../../utils/network/secret-fetch.ts';
 import type { FetchModelsArgs, ModelFetchResult } from './types.ts';
 
@@ -81,7 +82,7 @@ export async function fetchAnthropicModels(args: FetchModelsArgs): Promise<Model
     const query = new URLSearchParams({ limit: '100', ...(after ? { after_id: after } : {}) });
     const response = await secretFetch(`${base}/v1/models?${query}`, { headers, signal });
     if (!response.ok) throw new Error(`Anthropic /v1/models failed: ${response.status} ${response.statusText}`);
-    const page = (await response.json()) as ModelPage;
+    const page = (await limitResponse(response, LONGEST_RECORD).json()) as ModelPage;
     entries.push(...(page.data ?? []));
     // A server that names the same last entry again would otherwise be asked forever.
     more = Boolean(page.has_more && page.last_id && page.last_id !== after);

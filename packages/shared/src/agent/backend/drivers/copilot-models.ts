@@ -7,6 +7,7 @@ import {
 } from '../../../config/models.ts';
 import { createLogger } from '../../../utils/debug.ts';
 import { messageOf } from '../../../utils/message-of.ts';
+import { limitResponse, LONGEST_RECORD } from '../../../utils/network/response-text.ts';
 
 const COPILOT_SETTINGS_PAGE = 'https://github.com/settings/copilot';
 const EXCLUDED_MODEL_PREFIXES = ['gpt-4', 'gpt-3.5'];
@@ -88,10 +89,11 @@ export async function listModelsViaHttp(githubToken: string, timeoutMs: number):
   if (!baseUrl) throw new Error('Could not extract API base URL from Copilot token (missing proxy-ep)');
   log.warn(`[listModelsViaHttp] token exchange OK, baseUrl=${baseUrl}`);
   try {
-    const response = await fetch(`${baseUrl}/models`, {
+    const answer = await fetch(`${baseUrl}/models`, {
       headers: { Authorization: `Bearer ${access}`, ...COPILOT_HEADERS },
       signal: AbortSignal.timeout(timeoutMs),
     });
+    const response = limitResponse(answer, LONGEST_RECORD);
     if (!response.ok) {
       const text = await response.text().catch(() => '');
       throw new Error(`Copilot API ${response.status}: ${text.slice(0, 300)}`);
