@@ -10,9 +10,7 @@ import { RecentMap } from '@velto/messaging-gateway/recent-map';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { withinLimit } from '@velto/shared/utils/within-limit';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, say, tell } from '@velto/shared/i18n/say';
 import { Inbox } from './inbox.ts';
 import { newMessageId, originOf, withoutDevice } from './incoming.ts';
 import type {

@@ -6,7 +6,7 @@ import type {
   WhatsAppWorkerEvent,
 } from '@velto/messaging-gateway/adapters/whatsapp/protocol';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { Connection } from './connection.ts';
 import { loadLibrary } from './library.ts';
 

@@ -4,8 +4,7 @@ import { join } from 'node:path';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Said } from '@velto/core/said';
-import { tell } from '@velto/shared/i18n/tell';
-import { say } from '@velto/shared/i18n/say';
+import { say, tell } from '@velto/shared/i18n/say';
 
 const NAME = 'baileys';
 const VERSION = '6.17.16';

@@ -1,8 +1,6 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
-import { EngineError, engineError, reasonOf } from '@velto/shared/i18n/engine-error';
-import { EngineText } from '@velto/shared/i18n/say';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { engineError, EngineError, EngineText, reasonOf, tellFailure } from '@velto/shared/i18n/say';
 import type { BotModule } from '../adapters/contract.ts';
 import { connectBot, readCredential } from './bot-connection.ts';
 import { botKey, credentialId, withoutSecrets, type BotCredentials, type BotPlatform } from './bot-credentials.ts';

@@ -1,6 +1,5 @@
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import { EngineError, reasonOf } from '@velto/shared/i18n/engine-error';
-import type { EngineText } from '@velto/shared/i18n/say';
+import { EngineError, type EngineText, reasonOf } from '@velto/shared/i18n/say';
 import type { BotAdapter } from '../adapters/contract.ts';
 import { isPassing } from '../outbound/failures.ts';
 import { credentialId, MISSING_CREDENTIALS, withoutSecrets, type BotPlatform } from './bot-credentials.ts';

@@ -7,7 +7,7 @@ import type {
   PendingEntryKey,
   PlatformId,
 } from '@velto/shared/protocol/messaging';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { ChatEvent } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { PairingTarget } from '../inbound/pair-command.ts';
 
 export const PAIRING_TTL_MS = 5 * 60_000;

@@ -16,7 +16,7 @@ import {
   type SlackCredentials,
 } from '@velto/shared/protocol/messaging';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { PairingConsumer, PairingTarget } from '../inbound/pair-command.ts';
 import type { AutomationBindInput } from '../sessions.ts';
 import { explainUnsaved } from '../stores/unsaved-change.ts';

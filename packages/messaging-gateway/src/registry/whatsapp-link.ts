@@ -5,9 +5,7 @@ import { attempt } from '@velto/core/attempt';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { WhatsAppUiEvent } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { EngineText, say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { engineError, EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import type { LinkedDeviceAdapter } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 

@@ -1,8 +1,7 @@
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { PLATFORM_IDS, type MessagingPlatformRuntimeInfo, type PlatformId } from '@velto/shared/protocol/messaging';
-import type { EngineText } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { type EngineText, tell } from '@velto/shared/i18n/say';
 import { MessagingGateway } from '../gateway.ts';
 import type { PairingConsumer } from '../inbound/pair-command.ts';
 import type { MessagingLogger } from '../logger.ts';

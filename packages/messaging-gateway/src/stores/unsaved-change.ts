@@ -1,5 +1,4 @@
-import { say } from '@velto/shared/i18n/say';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, say } from '@velto/shared/i18n/say';
 
 /** The store holds the change, but its file refused it. */
 export class UnsavedChangeError extends EngineError {

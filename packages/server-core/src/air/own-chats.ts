@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { GROUP_SESSION_FIELDS, withFieldsOf, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { say, tell } from '@velto/shared/i18n/say';
 import { getSessionFilePath } from '@velto/shared/sessions/paths';
 import { compact } from '@velto/shared/utils/compact';
 import type { AirHost, Place } from './host.ts';

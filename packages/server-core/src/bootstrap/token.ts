@@ -1,6 +1,5 @@
 import { createHash, timingSafeEqual } from 'node:crypto';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { say, tell } from '@velto/shared/i18n/say';
 
 export const MIN_TOKEN_LENGTH = 16;
 const FEW_CHARACTERS = 8;

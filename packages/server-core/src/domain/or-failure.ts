@@ -1,4 +1,4 @@
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../platform/types.ts';
 

@@ -4,9 +4,7 @@ import type { PendingAirGroupRun, PendingFlowInvocation, TakenWords } from '@vel
 import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
 import { AutomationDepthError, type PromptSessions } from '../sessions/automations/prompt-runs.ts';

@@ -2,7 +2,7 @@ import type { AnnotationV1 } from '@velto/core/index';
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { KanbanColumn, ShareOptions, SystemPromptPreset } from '@velto/shared/protocol/sessions';
 import type { SessionFields } from '@velto/shared/sessions/types';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import {
   addAnnotation,
   changeAnnotations,

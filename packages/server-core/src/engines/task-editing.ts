@@ -4,8 +4,7 @@ import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { openPath } from '@velto/shared/workspaces/inside';
-import { say } from '@velto/shared/i18n/say';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, say } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
 import { notFound, toTaskValidationDto } from '../runs/validation-dto.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

@@ -15,9 +15,7 @@ import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/f
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { hasEnded } from '@velto/shared/tasks/run-log';
 import { openPath } from '@velto/shared/workspaces/inside';
-import { tell } from '@velto/shared/i18n/tell';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { askSession } from '../runs/ask-session.ts';
 import { DEFAULT_MAX_PARALLEL, inBackground, now, type RunDeps } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';

@@ -12,7 +12,7 @@ import type { FlowSpec } from '@velto/shared/flows/spec';
 import { deleteFlow, loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveParams } from '@velto/shared/flows/values';
 import type { FlowRerunResult, FlowRunRequest, FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { inBackground } from '../runs/run-deps.ts';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 import { ActiveFlowRun, type FlowRunDeps, type FlowStepSite } from './flow-run.ts';

@@ -1,9 +1,7 @@
 import type { FlowRunEvent } from '@velto/shared/flows/run-log';
 import { writeStepOutput, type FlowRunFolder } from '@velto/shared/flows/run-storage';
 import type { CreateSessionOptions, SessionCompleteEvent } from '@velto/shared/protocol/sessions';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
+import { reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, permissionModeOf, type RunDeps } from '../runs/run-deps.ts';

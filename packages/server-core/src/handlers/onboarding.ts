@@ -15,8 +15,7 @@ import {
   type ClaudeCodeExchangeResult,
   type ClaudeOAuthStartResult,
 } from '@velto/shared/protocol/llm-connections';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { say, tellFailure } from '@velto/shared/i18n/say';
 import { orFailure } from '../domain/index.ts';
 import type { Logger, PlatformServices } from '../platform/types.ts';
 import type { RpcServer } from '../transport/types.ts';

@@ -16,7 +16,7 @@ import {
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { unbindProjectFromSessions } from '@velto/shared/sessions/storage';
 import { expandPath } from '@velto/shared/utils/paths';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps } from './deps.ts';

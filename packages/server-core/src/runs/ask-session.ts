@@ -1,7 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionCompleteEvent, SessionHost } from '@velto/shared/protocol/sessions';
-import { EngineText } from '@velto/shared/i18n/say';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, EngineText } from '@velto/shared/i18n/say';
 
 /** The text of a turn that failed or said nothing is that of an earlier one, and must not count. */
 export const answerOf = ({ reason, isNewReply, finalText }: SessionCompleteEvent): string =>

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { Worker } from 'node:worker_threads';
-import { EngineError, engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, EngineError } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Conversion } from './read-office-file.ts';
 

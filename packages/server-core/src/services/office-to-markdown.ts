@@ -1,5 +1,5 @@
 import { extname } from 'node:path';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { i18n } from '@velto/shared/i18n/instance';
 import { decodeText } from '@velto/shared/utils/content/decode-text';
 import { documentKindOf, type DocumentKind } from './document-kind.ts';

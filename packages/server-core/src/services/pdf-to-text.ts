@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { IMAGE_LIMITS } from '@velto/shared/utils/content/image-limits';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { PDFPageProxy } from 'pdfjs-dist';

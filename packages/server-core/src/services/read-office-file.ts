@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { getCompileCacheDir } from 'node:module';
 import { fileURLToPath } from 'node:url';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { DocumentText } from './office-to-markdown.ts';
 
 const PROGRAM = fileURLToPath(new URL('./office-process.ts', import.meta.url));

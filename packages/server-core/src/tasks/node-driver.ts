@@ -7,9 +7,7 @@ import { writeNodeOutput, type TaskRunFolder } from '@velto/shared/tasks/storage
 import { isTerminalDepState, type NodeRunState } from '@velto/shared/tasks/triggers';
 import { evaluateWhen, parseWhen } from '@velto/shared/tasks/when';
 import { openPath } from '@velto/shared/workspaces/inside';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { answerOf, failureOf } from '../runs/ask-session.ts';
 import { aggregatePreamble, behaviourFor } from '../runs/behaviour.ts';
 import { failureNotice, fillTemplate } from '../runs/prompt-parts.ts';

@@ -2,8 +2,7 @@ import { createHmac, randomBytes, timingSafeEqual } from 'node:crypto';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { TriggerConfig } from '@velto/shared/protocol/automations';
 import { serverOf } from '@velto/shared/utils/network/server-of';
-import { say } from '@velto/shared/i18n/say';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, say } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 const ADDRESS_CHANGED = say('engine.triggerAddressChanged');

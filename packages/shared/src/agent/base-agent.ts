@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
-import { say } from '../i18n/say.ts';
-import { tell } from '../i18n/tell.ts';
+import { say, tell } from '../i18n/say.ts';
 import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } from '../config/models/thinking.ts';
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';

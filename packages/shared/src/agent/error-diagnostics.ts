@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { getDefaultLlmConnection, getLlmConnection } from '../config/llm/llm-connection-store.ts';
 import { isAnthropicProvider } from '../config/llm/llm-connections.ts';
 import { messageOf } from '../utils/message-of.ts';
-import { tellFailure } from '../i18n/tell.ts';
+import { tellFailure } from '../i18n/say.ts';
 import { validateAnthropicConnection } from './claude/connection-validation.ts';
 import { getDefaultSummarizationModel, getProviderLabel } from '../config/models.ts';
 import { getCredentialManager } from '../credentials/manager.ts';

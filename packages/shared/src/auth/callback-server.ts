@@ -1,6 +1,5 @@
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
-import { say } from '../i18n/say.ts';
-import { engineError } from '../i18n/engine-error.ts';
+import { engineError, say } from '../i18n/say.ts';
 import { createHttpServer } from '../utils/network/http-server.ts';
 import type { AppType } from './callback-page-html.ts';
 import { generateCallbackPage } from './callback-page.ts';

@@ -1,6 +1,5 @@
 import { Cron } from 'croner';
-import { say } from '../i18n/say.ts';
-import { reasonOf } from '../i18n/engine-error.ts';
+import { reasonOf, say } from '../i18n/say.ts';
 import type { Findings } from '../config/checks/findings.ts';
 import { isAction } from './action-schema.ts';
 import type { AutomationCondition, StateCondition, TimeCondition } from './condition-schema.ts';

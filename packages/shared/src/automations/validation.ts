@@ -1,5 +1,4 @@
-import { say } from '../i18n/say.ts';
-import { reasonOf } from '../i18n/engine-error.ts';
+import { reasonOf, say } from '../i18n/say.ts';
 import type { ValidationResult } from '../config/validation-result.ts';
 import { Findings, oneError, oneWarning } from '../config/checks/findings.ts';
 import { checkFile, checkValue } from '../config/checks/json-file.ts';

@@ -1,5 +1,4 @@
-import { type EngineText, say } from '../i18n/say.ts';
-import { reasonOf } from '../i18n/engine-error.ts';
+import { type EngineText, reasonOf, say } from '../i18n/say.ts';
 import { ownValue, type Values } from '../tasks/refs.ts';
 import { tryParseJson } from '../utils/try-parse-json.ts';
 import { isRecord } from '../utils/is-record.ts';

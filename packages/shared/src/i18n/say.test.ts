@@ -1,10 +1,8 @@
 import { afterEach, expect, it } from 'vitest';
-import { EngineError, reasonOf } from './engine-error.ts';
+import { EngineError, quote, reasonOf, say, tell } from './say.ts';
 import { describeFailure, translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
-import { quote, say } from './say.ts';
 import { setupI18n } from './setup.ts';
-import { tell } from './tell.ts';
 
 afterEach(() => i18n.changeLanguage('en'));
 

@@ -1,4 +1,5 @@
 import type { Said, TextValue } from '@velto/core/said';
+import { messageOf } from '../utils/message-of.ts';
 import { ENGLISH } from './english.ts';
 import type english from './locales/en.json';
 
@@ -52,3 +53,58 @@ export function say(key: EngineKey, given: Readonly<Record<string, Value>> = {})
 /** What somebody else said, such as a provider or a program. It is shown as it is. */
 export const quote = <Text extends string>(text: string extends Text ? Text : never): EngineText =>
   new EngineText(text);
+
+/** A failure that the user is told of. */
+export class EngineError extends Error {
+  readonly said: Said;
+
+  constructor(text: EngineText, options?: ErrorOptions) {
+    super(text.words, options);
+    this.said = text.said;
+  }
+}
+
+export const engineError = (...text: Parameters<typeof say>): EngineError => new EngineError(say(...text));
+
+/** Why something that was tried has failed: of an error, or of what says it already. */
+export const reasonOf = (thrown: unknown): EngineText =>
+  new EngineText(messageOf(thrown), (thrown as { said?: Said } | null | undefined)?.said);
+
+type Told<T> = T extends EngineText
+  ? EngineWords
+  : T extends string
+    ? T
+    : T extends object
+      ? { [Key in keyof T]: Told<T[Key]> }
+      : T;
+
+/** What `tell` makes such a record of. */
+export type Untold<T> = T extends EngineWords
+  ? EngineText
+  : T extends string
+    ? T
+    : T extends object
+      ? { [Key in keyof T]: Untold<T[Key]> }
+      : T;
+
+function inWords(value: unknown, found: Said[]): unknown {
+  if (value instanceof EngineText) {
+    found.push(value.said);
+    return value.words;
+  }
+  if (Array.isArray(value)) return value.map((one) => inWords(one, found));
+  if (value === null || typeof value !== 'object') return value;
+  return Object.fromEntries(Object.entries(value).map(([name, one]) => [name, inWords(one, found)]));
+}
+
+/** The record with its texts in English, for all that read no more, and beside them what they were made from. */
+export function tell<T extends object>(record: T): Told<T> & { said?: Said } {
+  const found: Said[] = [];
+  const told = inWords(record, found) as Told<T> & { said?: Said };
+  const said = Object.assign({}, ...found) as Said;
+  if (Object.keys(said).length > 0) told.said = said;
+  return told;
+}
+
+/** The answer to a call that failed. */
+export const tellFailure = (thrown: unknown) => tell({ success: false as const, error: reasonOf(thrown) });

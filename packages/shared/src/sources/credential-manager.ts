@@ -1,5 +1,4 @@
-import { type EngineText, say } from '../i18n/say.ts';
-import { EngineError, reasonOf } from '../i18n/engine-error.ts';
+import { EngineError, type EngineText, reasonOf, say, tellFailure } from '../i18n/say.ts';
 import type {
   OAuthCallback,
   OAuthExchangeParams,
@@ -37,7 +36,6 @@ import {
 } from './storage.ts';
 import { ADDRESS_CHANGED, SECRET_ENV_NAME, type LoadedSource } from './types.ts';
 import { messageOf } from '../utils/message-of.ts';
-import { tellFailure } from '../i18n/tell.ts';
 
 const REFRESH_MARGIN_MS = 5 * 60_000;
 const SIGNED_OUT_MEANWHILE = say('engine.signIn.signedOut');

@@ -7,8 +7,7 @@ import { SOURCE_CREDENTIAL_TYPES, type SourceCredentialType } from '../credentia
 import { downloadIcon } from '../icons/download.ts';
 import { findIconFile } from '../icons/files.ts';
 import { needsIconDownload } from '../icons/values.ts';
-import type { EngineText } from '../i18n/say.ts';
-import { tell } from '../i18n/tell.ts';
+import { type EngineText, tell } from '../i18n/say.ts';
 import { debug } from '../utils/debug.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { unasked } from '../utils/disk/awaited-writes.ts';

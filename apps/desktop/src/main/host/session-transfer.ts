@@ -4,8 +4,7 @@ import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ImportSessionResult, RemoteSessionTransferPayload, Session } from '@velto/shared/protocol/sessions';
 import type { SessionBundle } from '@velto/shared/sessions/bundles/bundle';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, type EngineText, say } from '@velto/shared/i18n/say';
 import { CHUNKED_TRANSFER_THRESHOLD, invokeChunked, prepareChunkedPayload } from './chunked-rpc.ts';
 import { connectToRemote } from './remote/remote-call.ts';
 

@@ -1,6 +1,5 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { say, tellFailure } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, fitsHeader } from '../socket/credential-checks.ts';
 

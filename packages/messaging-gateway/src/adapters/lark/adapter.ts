@@ -1,7 +1,7 @@
 import type { Agent } from 'node:http';
 import { EventDispatcher, WSClient } from '@larksuiteoapi/node-sdk';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { silentLogger } from '../../logger.ts';
 import type {
   AdapterCapabilities,

@@ -1,6 +1,5 @@
 import type { LarkCredentials, MessagingTestResult } from '@velto/shared/protocol/messaging';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { type EngineText, say, tell } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import { askPlatform, parseCredentialObject } from '../socket/credential-checks.ts';
 

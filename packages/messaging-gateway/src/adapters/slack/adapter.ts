@@ -1,7 +1,6 @@
 import { WebAPIRateLimitedError, WebClient, type ConversationsHistoryResponse, type KnownBlock } from '@slack/web-api';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { reasonOf } from '@velto/shared/i18n/engine-error';
-import { say } from '@velto/shared/i18n/say';
+import { reasonOf, say } from '@velto/shared/i18n/say';
 import { silentLogger } from '../../logger.ts';
 import { FILLER } from '../socket/button-layout.ts';
 import type {

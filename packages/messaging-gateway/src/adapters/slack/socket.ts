@@ -1,8 +1,7 @@
 import { SocketModeClient } from '@slack/socket-mode';
 import { WebAPIPlatformError } from '@slack/web-api';
 import { ProxyAgent } from 'undici';
-import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
-import type { EngineText } from '@velto/shared/i18n/say';
+import { engineError, type EngineText, reasonOf } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 import type { AdapterStatus, ProxyFor } from '../contract.ts';
 import { CONNECT_TIMEOUT_MS } from '../socket/socket-adapter.ts';

@@ -1,6 +1,5 @@
 import type { MessagingTestResult } from '@velto/shared/protocol/messaging';
-import { say } from '@velto/shared/i18n/say';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, say } from '@velto/shared/i18n/say';
 
 const TEST_TIMEOUT_MS = 15_000;
 

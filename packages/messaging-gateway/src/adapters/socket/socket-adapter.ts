@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { PlatformId } from '@velto/shared/protocol/messaging';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { EngineError, engineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { engineError, EngineError, reasonOf } from '@velto/shared/i18n/say';
 import { silentLogger } from '../../logger.ts';
 import { isPassing, retryAfterMs } from '../../outbound/failures.ts';
 import type {

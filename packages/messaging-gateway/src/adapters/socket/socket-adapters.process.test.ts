@@ -1,4 +1,4 @@
-import { tell } from '@velto/shared/i18n/tell';
+import { tell } from '@velto/shared/i18n/say';
 import { once } from 'node:events';
 import { readFile, rm } from 'node:fs/promises';
 import { createConnection, createServer, type AddressInfo, type Server } from 'node:net';

@@ -1,6 +1,6 @@
 // The web build uses Node's own fetch, which goes through the user's proxy.
 import { Bot, GrammyError, type Api } from 'grammy/web';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { MessagingEndpoints } from '../../endpoints.ts';
 
 const SETUP_TIMEOUT_MS = 10_000;

@@ -1,8 +1,7 @@
 import { fanOutSteps, parseFanOutSubtasks, type AirBlock, type ProcessStep } from '@velto/shared/air/spec';
 import { readBlockOutput } from '@velto/shared/air/storage/index';
 import { getSummarizationModel } from '@velto/shared/config/llm/llm-connections';
-import { say } from '@velto/shared/i18n/say';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError, say } from '@velto/shared/i18n/say';
 import { askSession } from '../../runs/ask-session.ts';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { buildProcessOnCanvas } from '../canvas-tools.ts';

@@ -1,6 +1,6 @@
 import { cacheCohorts, findBlock, groupRunLayers, isLive, newBlockId } from '@velto/shared/air/spec';
 import type { AirGroupRunResult } from '@velto/shared/air/spec';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { AirGround, Canvases } from '../canvases.ts';
 import type { Place } from '../host.ts';
 import type { RunBatch } from './block-run.ts';

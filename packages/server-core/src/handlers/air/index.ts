@@ -3,7 +3,7 @@ import { findBlock, newBlockId } from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createPauses } from '@velto/shared/utils/pauses';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { moveFrameSchedules } from '../../air/frame-schedules.ts';
 import type { Place } from '../../air/host.ts';
 import { runCode } from '../../air/run-code.ts';

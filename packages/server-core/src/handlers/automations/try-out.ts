@@ -1,5 +1,4 @@
-import { reasonOf } from '@velto/shared/i18n/engine-error';
-import { tell } from '@velto/shared/i18n/tell';
+import { reasonOf, tell } from '@velto/shared/i18n/say';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import {

@@ -1,4 +1,4 @@
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { IMAGE_LIMITS, validateImageForClaudeAPI } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { ImageProcessor, ImageSize, Logger } from '../../platform/types.ts';

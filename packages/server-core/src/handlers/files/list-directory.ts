@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { DirectoryListingResult } from '@velto/shared/protocol/host';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { validatePathFormat } from '../../domain/path-validation.ts';
 
 const MAX_ENTRIES = 500;

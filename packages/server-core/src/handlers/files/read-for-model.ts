@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { extname } from 'node:path';
 import type { StoredAttachment } from '@velto/core/index';
 import { kindOfPicture } from '@velto/shared/agent/backend/picture-kind';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { FileAttachment } from '@velto/shared/utils/content/file-types';
 import { messageOf } from '@velto/shared/utils/message-of';
 import type { Logger } from '../../platform/types.ts';

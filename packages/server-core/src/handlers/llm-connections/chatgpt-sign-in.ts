@@ -3,7 +3,7 @@ import { exchangeChatGptTokens, prepareChatGptOAuth } from '@velto/shared/auth/c
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import type { ChatGptOAuthStart, ConnectionActionResult } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { Logger } from '../../platform/types.ts';
 
 /** As long as a user may need for the provider's pages, a second factor and a forgotten password. */

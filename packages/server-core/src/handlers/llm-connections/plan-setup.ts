@@ -22,7 +22,7 @@ import {
 } from '@velto/shared/config/models';
 import { isMaskedCredential, type LlmConnectionSetup } from '@velto/shared/protocol/llm-connections';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { resolveCustomEndpointSetup, validateModelList } from './setup-rules.ts';
 import { createBuiltInConnection } from './templates.ts';
 

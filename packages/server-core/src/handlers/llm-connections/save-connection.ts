@@ -8,8 +8,7 @@ import {
 import type { ConnectionActionResult, LlmConnectionChange } from '@velto/shared/protocol/llm-connections';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { say, tellFailure } from '@velto/shared/i18n/say';
 import { getModelRefreshService } from '../../models/index.ts';
 import { getWorkspaceOrThrow, orFailure } from '../../domain/index.ts';
 import type { LlmConnectionsDeps } from './deps.ts';

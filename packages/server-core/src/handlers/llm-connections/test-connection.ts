@@ -12,8 +12,7 @@ import type {
   TestLlmConnectionResult,
 } from '@velto/shared/protocol/llm-connections';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { say, tellFailure } from '@velto/shared/i18n/say';
 import { getModelRefreshService } from '../../models/index.ts';
 import type { PlatformServices } from '../../platform/types.ts';
 import { buildBackendHostRuntimeContext } from '../../domain/index.ts';

@@ -7,7 +7,7 @@ import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
 import { readTextFile } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { keepUnreadableCopy } from '@velto/shared/utils/disk/json-store';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/say';
 
 /**
  * The file as its editor shows it, comments of the user's own making and all. That leaves out a byte-order mark, with

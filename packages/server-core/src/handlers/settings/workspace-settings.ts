@@ -6,7 +6,7 @@ import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { configForChange } from '@velto/shared/workspaces/create';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';

@@ -13,9 +13,7 @@ import { loadSource, markSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import { isSourceUsable, SIGN_IN_REFUSED, type LoadedSource } from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
-import { type EngineText, say } from '@velto/shared/i18n/say';
-import { tell, tellFailure } from '@velto/shared/i18n/tell';
-import { EngineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { EngineError, type EngineText, reasonOf, say, tell, tellFailure } from '@velto/shared/i18n/say';
 import type { Logger } from '../../platform/types.ts';
 
 const AUTHENTICATION_FAILED = say('engine.source.signInAgain');

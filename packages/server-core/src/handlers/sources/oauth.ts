@@ -5,7 +5,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { sourcesForWindows } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow, loadWorkspaceSources } from '@velto/shared/sources/storage';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { getWorkspaceOrThrow } from '../../domain/index.ts';
 import { requireUnchangedSource } from '../../sessions/agent-services/auth-requests.ts';
 import { pushTyped } from '../../transport/push-typed.ts';

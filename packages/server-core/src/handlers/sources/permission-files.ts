@@ -17,7 +17,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { tellFailure } from '@velto/shared/i18n/tell';
+import { tellFailure } from '@velto/shared/i18n/say';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
 

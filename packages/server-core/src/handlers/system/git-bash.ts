@@ -4,8 +4,7 @@ import { win32 } from 'node:path';
 import { promisify } from 'node:util';
 import { clearGitBashPath, getGitBashPath, setGitBashPath } from '@velto/shared/config/settings';
 import type { GitBashStatus } from '@velto/shared/protocol/host';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { say, tell } from '@velto/shared/i18n/say';
 
 const ENVIRONMENT_KEY = 'CLAUDE_CODE_GIT_BASH_PATH';
 const run = promisify(execFile);

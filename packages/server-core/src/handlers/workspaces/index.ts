@@ -19,7 +19,7 @@ import { isWorkspaceAway } from '@velto/shared/utils/disk/workspace-presence';
 import { perf } from '@velto/shared/utils/perf';
 import { findActingParts } from '@velto/shared/workspaces/acting-parts';
 import { listMovedPlaces } from '@velto/shared/workspaces/places';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace, isOwnWindow } from '../caller-workspace.ts';

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
 import { inflateRawSync } from 'node:zlib';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { attributeOf, readElements, type XmlElement } from './xml.ts';
 
 /** Of all parts that are read. A few kilobytes can unpack to the whole memory. */

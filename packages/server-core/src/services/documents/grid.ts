@@ -1,4 +1,4 @@
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { toMarkdownTable } from './blocks.ts';
 
 /** Cells can share one long text, and lie far apart, and so be much more than their file holds. */

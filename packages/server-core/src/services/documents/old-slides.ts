@@ -1,4 +1,4 @@
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import type { Compound } from './compound.ts';
 
 const TYPE = {

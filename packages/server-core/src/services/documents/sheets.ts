@@ -1,5 +1,5 @@
 import { read, type CellObject, type WorkBook } from '@e965/xlsx';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { cellText } from './cell-text.ts';
 import { Grid } from './grid.ts';

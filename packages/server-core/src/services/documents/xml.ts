@@ -1,4 +1,4 @@
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 
 export interface XmlElement {
   /** Without its prefix, which every program chooses by itself. */

@@ -1,5 +1,5 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
-import { tell } from '@velto/shared/i18n/tell';
+import { tell } from '@velto/shared/i18n/say';
 import type { SessionAgent } from '../agent.ts';
 import { modeChangedByAgent } from '../requests/permission-modes.ts';
 import { agentLogger, sessionLogger } from '../runtime-hooks.ts';

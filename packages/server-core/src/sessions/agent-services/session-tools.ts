@@ -14,7 +14,7 @@ import type {
   SessionPage,
   StatusResolution,
 } from '@velto/session-tools-core/engine-services';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { readAgentAttachments } from '../agents/agent-attachments.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';

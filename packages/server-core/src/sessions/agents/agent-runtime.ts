@@ -7,9 +7,7 @@ import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-
 import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, say, tell } from '@velto/shared/i18n/say';
 import type { SessionAgent } from '../agent.ts';
 import { hasLiveBackgroundTasks, type BackgroundTasks } from '../background/background-tasks.ts';
 import { resolveContext } from '../records/backend-context.ts';

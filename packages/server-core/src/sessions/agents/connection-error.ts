@@ -1,9 +1,8 @@
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import type { ErrorDraft } from '@velto/shared/agent/errors';
 import { ERROR_DEFINITIONS } from '@velto/shared/agent/errors/definitions';
-import { tell } from '@velto/shared/i18n/tell';
+import { say, tell } from '@velto/shared/i18n/say';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
-import { say } from '@velto/shared/i18n/say';
 import type { ManagedSession } from '../types.ts';
 
 /** Nothing was sent, and the chat offers what the user can do about it. */

@@ -1,8 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import type { AgentEventOf } from '@velto/shared/agent/backend/types';
 import type { SessionEvent, SuccessResult } from '@velto/shared/protocol/sessions';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure, tell } from '@velto/shared/i18n/tell';
+import { say, tell, tellFailure } from '@velto/shared/i18n/say';
 import { backgroundWorkLost, completeTask, endsWithAnswer } from '../records/message-records.ts';
 import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';

@@ -6,7 +6,7 @@ import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { loadSessionInSlices } from '@velto/shared/sessions/storage';
 import type { StoredMessage } from '@velto/shared/sessions/types';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { hasRemovedConnection } from '../agents/connection-error.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { copiedMessages } from '../records/message-records.ts';

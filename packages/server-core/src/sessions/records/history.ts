@@ -11,9 +11,7 @@ import { isValidStatusId, STATUS_CONFIG_FILE } from '@velto/shared/statuses/stor
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { placeOf } from '@velto/shared/workspaces/places';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, say, tell } from '@velto/shared/i18n/say';
 import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import { createMessage, settleAfterRestart, withReply } from './message-records.ts';

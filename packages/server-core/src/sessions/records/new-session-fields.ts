@@ -7,7 +7,7 @@ import { getDefaultThinkingLevel } from '@velto/shared/config/settings';
 import { loadProjectById } from '@velto/shared/projects/storage';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { EngineError } from '@velto/shared/i18n/engine-error';
+import { EngineError } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 
 /** What a new session begins with: its maker's wishes, then the defaults of project, workspace and application. */

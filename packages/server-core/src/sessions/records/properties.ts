@@ -7,7 +7,7 @@ import { agentWordsAfter, type Reach } from '@velto/shared/permissions/reach';
 import type { SessionFields } from '@velto/shared/sessions/types';
 import { invalidateSkillsCache } from '@velto/shared/skills/storage';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory, withHome } from '../../domain/path-validation.ts';
 import type { Ground } from '../ground.ts';
 import { sessionLogger } from '../runtime-hooks.ts';

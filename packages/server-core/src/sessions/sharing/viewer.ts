@@ -1,7 +1,6 @@
 import { DEFAULT_VIEWER_URL, shareOriginOf, VIEWER_URL } from '@velto/shared/branding';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { say } from '@velto/shared/i18n/say';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError, say } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ShareBody } from './share-body.ts';
 

@@ -7,8 +7,7 @@ import { resolveTitleLanguageName } from '@velto/shared/config/preferences/prefe
 import type { Reach } from '@velto/shared/permissions/reach';
 import type { RefreshTitleResult } from '@velto/shared/protocol/sessions';
 import { messageOf } from '@velto/shared/utils/message-of';
-import { say } from '@velto/shared/i18n/say';
-import { tellFailure, tell } from '@velto/shared/i18n/tell';
+import { say, tell, tellFailure } from '@velto/shared/i18n/say';
 import type { SessionAgent } from '../agent.ts';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { resolveContext } from '../records/backend-context.ts';

@@ -2,7 +2,7 @@ import type { Message, TokenUsage } from '@velto/core/index';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import type { TurnUsage } from '@velto/shared/agent/backend/types';
 import type { CompletionTokenUsage, SessionStopReason } from '@velto/shared/protocol/sessions';
-import { tell } from '@velto/shared/i18n/tell';
+import { tell } from '@velto/shared/i18n/say';
 import type { ManagedSession, RunUsage, TurnEnd } from '../types.ts';
 import { lastFailure } from '../records/message-records.ts';
 

@@ -1,6 +1,5 @@
 import type { SessionStopReason } from '@velto/shared/protocol/sessions';
-import { say } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
+import { say, tell } from '@velto/shared/i18n/say';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { resolveContext } from '../records/backend-context.ts';
 import { isCommand } from '../records/message-records.ts';

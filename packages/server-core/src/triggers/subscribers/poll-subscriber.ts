@@ -3,7 +3,7 @@ import { MIN_POLL_INTERVAL_SECONDS } from '@velto/shared/protocol/automations';
 import { parseJsonLine } from '@velto/shared/utils/disk/json-lines';
 import { readResponseText } from '@velto/shared/utils/network/response-text';
 import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { requireSuccess, Subscriber } from './subscriber.ts';
 

@@ -1,6 +1,6 @@
 import { secretFetch } from '@velto/shared/utils/network/secret-fetch';
 import { createParser } from 'eventsource-parser';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 import { MAX_EXTERNAL_BODY_BYTES } from '../delivery.ts';
 import { LastingSubscriber } from './lasting-subscriber.ts';

@@ -2,9 +2,7 @@ import type { SubscriptionState, TriggerConfig } from '@velto/shared/protocol/au
 import { describeFetchFailure } from '@velto/shared/utils/network/response-text';
 import { capDelay } from '@velto/shared/utils/timers';
 import type { Said } from '@velto/core/said';
-import { EngineText } from '@velto/shared/i18n/say';
-import { tell } from '@velto/shared/i18n/tell';
-import { engineError, reasonOf } from '@velto/shared/i18n/engine-error';
+import { engineError, EngineText, reasonOf, tell } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../../sessions/runtime-hooks.ts';
 
 export interface SubscriptionStatus {

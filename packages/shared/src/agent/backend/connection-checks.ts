@@ -1,8 +1,7 @@
 /** Questions to a connection's provider that need no session: its models, and whether it works. */
 import { randomUUID } from 'node:crypto';
 import { homedir } from 'node:os';
-import { say } from '../../i18n/say.ts';
-import { tellFailure } from '../../i18n/tell.ts';
+import { say, tellFailure } from '../../i18n/say.ts';
 import { getLlmConnection } from '../../config/llm/llm-connection-store.ts';
 import {
   classifyAnthropicCredential,

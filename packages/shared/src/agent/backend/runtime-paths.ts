@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
-import { engineError } from '../../i18n/engine-error.ts';
+import { engineError } from '../../i18n/say.ts';
 import { SUBPROCESSES, type SubprocessName } from '../../subprocesses.ts';
 import { setPathToClaudeCodeExecutable } from '../claude/options.ts';
 

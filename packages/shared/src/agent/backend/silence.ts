@@ -1,5 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { say, tell } from '../../i18n/say.ts';
 
 /** Long enough that a model which only thinks rarely reads as one that is gone; from outside they look the same. */
 export const SILENCE_MS = 60_000;

@@ -1,5 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { say, tell } from '../../i18n/say.ts';
 import {
   DEFAULT_MODEL,
   FALLBACK_CONTEXT_WINDOW,

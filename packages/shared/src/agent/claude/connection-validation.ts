@@ -1,4 +1,4 @@
-import { tellFailure } from '../../i18n/tell.ts';
+import { tellFailure } from '../../i18n/say.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';

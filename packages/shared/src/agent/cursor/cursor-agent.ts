@@ -1,7 +1,5 @@
 import { existsSync } from 'node:fs';
-import { type EngineText, quote, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
-import { EngineError, engineError } from '../../i18n/engine-error.ts';
+import { engineError, EngineError, type EngineText, quote, say, tell } from '../../i18n/say.ts';
 import { buildProgramEnv } from '../backend/program-environment.ts';
 import type { AgentAttachment, AgentEvent, BackendConfig, LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
 import { BaseAgent } from '../base-agent.ts';

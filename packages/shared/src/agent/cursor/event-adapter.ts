@@ -1,7 +1,6 @@
 import { attempt } from '@velto/core/attempt';
 import { failedWith } from '@velto/core/refusal';
-import { quote, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { quote, say, tell } from '../../i18n/say.ts';
 import { BaseEventAdapter } from '../backend/base-event-adapter.ts';
 import type { AgentEvent, TurnUsage } from '../backend/types.ts';
 

@@ -1,5 +1,4 @@
-import { type EngineText, quote, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { type EngineText, quote, say, tell } from '../../i18n/say.ts';
 import { messageInJson } from '../../config/llm/error-texts.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { ERROR_DEFINITIONS } from './definitions.ts';

@@ -1,5 +1,4 @@
-import type { EngineWords } from '../../i18n/say.ts';
-import type { Untold } from '../../i18n/tell.ts';
+import type { EngineWords, Untold } from '../../i18n/say.ts';
 import type { Said } from '@velto/core/said';
 
 export type ErrorCode =

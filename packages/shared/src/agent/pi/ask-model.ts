@@ -6,7 +6,7 @@ import { openAIResponsesApi } from '@earendil-works/pi-ai/api/openai-responses.l
 import { normalizeContext } from '@earendil-works/pi-ai/utils/transcript';
 import type { CustomEndpointApi, CustomEndpointConfig } from '../../config/llm/llm-connections.ts';
 import { providerLibrary } from '../../config/models/provider-library.ts';
-import { tellFailure } from '../../i18n/tell.ts';
+import { tellFailure } from '../../i18n/say.ts';
 import { keepSecrets } from '../../utils/network/secret-fetch.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
 import { undoShellHeaders } from './shell-headers.ts';

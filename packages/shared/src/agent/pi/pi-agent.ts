@@ -1,6 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
-import { EngineError, reasonOf } from '../../i18n/engine-error.ts';
+import { EngineError, reasonOf, say, tell } from '../../i18n/say.ts';
 import { getModelContextWindow } from '../../config/models.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { isHandoff } from '../backend/abort-reason.ts';

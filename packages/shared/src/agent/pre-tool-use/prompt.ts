@@ -1,6 +1,5 @@
 import { dirname } from 'node:path';
-import { quote, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { quote, say, tell } from '../../i18n/say.ts';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
 import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';

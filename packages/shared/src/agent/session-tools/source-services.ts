@@ -1,5 +1,5 @@
 import type { McpCheck, SourceServices, ToolSource } from '@velto/session-tools-core/source-services';
-import { engineError } from '../../i18n/engine-error.ts';
+import { engineError, tellFailure } from '../../i18n/say.ts';
 import { isGoogleOAuthConfigured } from '../../auth/source-oauth/google.ts';
 import { hideSecrets, secretsOf } from '../../mcp/quoted-secrets.ts';
 import type { McpValidationResult } from '../../mcp/validation.ts';
@@ -11,7 +11,6 @@ import { collectEnvSecrets } from '../../sources/mcp-server-config.ts';
 import { loadSourceOrThrow, saveSourceConfig } from '../../sources/storage.ts';
 import { type FolderSourceConfig } from '../../sources/types.ts';
 import { isLocalMcpEnabled } from '../../workspaces/settings.ts';
-import { tellFailure } from '../../i18n/tell.ts';
 
 const loadValidation = () => import('../../mcp/validation.ts');
 

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { type EngineText, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { type EngineText, say, tell } from '../../i18n/say.ts';
 import type { BrowserActionInfo, PermissionQuestion, PermissionRequest } from '../../permissions/permission-request.ts';
 import { noteAsked } from '../../permissions/changes/settings-change.ts';
 import { listUnconfirmed } from '../../utils/disk/unconfirmed-changes.ts';

@@ -1,4 +1,4 @@
-import { engineError } from '../../i18n/engine-error.ts';
+import { engineError } from '../../i18n/say.ts';
 import { withinLimit } from '../../utils/within-limit.ts';
 import { createCallbackServer, type CallbackServer } from '../callback-server.ts';
 import {

@@ -1,5 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { EngineError } from '../../i18n/engine-error.ts';
+import { EngineError, say } from '../../i18n/say.ts';
 import { googleOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {

@@ -1,5 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { EngineError } from '../../i18n/engine-error.ts';
+import { EngineError, say } from '../../i18n/say.ts';
 import { attempt, redirectUriOf, withQuery } from '../oauth-flow.ts';
 import type {
   OAuthCallback,

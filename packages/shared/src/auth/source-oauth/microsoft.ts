@@ -1,4 +1,4 @@
-import { engineError } from '../../i18n/engine-error.ts';
+import { engineError } from '../../i18n/say.ts';
 import { microsoftOAuthConfig } from '../oauth-config.ts';
 import { attempt, redirectUriOf } from '../oauth-flow.ts';
 import type {

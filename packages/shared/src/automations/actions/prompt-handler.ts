@@ -1,5 +1,4 @@
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { say, tell } from '../../i18n/say.ts';
 import { withinReach } from '../../permissions/reach.ts';
 import { defuseSkillMentions, withoutForeignCommand } from '../../mentions/index.ts';
 import { createLogger } from '../../utils/debug.ts';

@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { type EngineText, say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { type EngineText, say, tell } from '../../i18n/say.ts';
 import type { WebhookResult } from '../../protocol/automations.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import { describeFetchFailure, readResponseText } from '../../utils/network/response-text.ts';

@@ -1,6 +1,5 @@
 import type { z } from 'zod';
-import type { EngineText } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { type EngineText, tell } from '../../i18n/say.ts';
 import type { ValidationIssue, ValidationResult } from '../validation-result.ts';
 
 /** Only agents read the bare texts. */

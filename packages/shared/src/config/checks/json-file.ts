@@ -1,7 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import type { z } from 'zod';
-import { say } from '../../i18n/say.ts';
-import { reasonOf } from '../../i18n/engine-error.ts';
+import { reasonOf, say } from '../../i18n/say.ts';
 import { readJsonFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { Findings, oneError, schemaErrorToIssues } from './findings.ts';

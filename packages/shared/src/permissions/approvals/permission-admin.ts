@@ -1,6 +1,5 @@
 import { createHash } from 'node:crypto';
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { say, tell } from '../../i18n/say.ts';
 import type { AskModePrompt } from '../permission-request.ts';
 
 interface AdminForm {

@@ -1,6 +1,5 @@
 import { statSync } from 'node:fs';
-import { say } from '../../i18n/say.ts';
-import { tell } from '../../i18n/tell.ts';
+import { say, tell } from '../../i18n/say.ts';
 import { readLines } from '../../utils/disk/json-lines.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { isRecordOurs } from '../../workspaces/records.ts';

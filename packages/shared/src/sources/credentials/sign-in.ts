@@ -1,4 +1,4 @@
-import { EngineError } from '../../i18n/engine-error.ts';
+import { EngineError } from '../../i18n/say.ts';
 import { getOAuthRelayCallbackUrl, wrapPreparedOAuthFlowForRelay } from '../../auth/oauth-flow.ts';
 import type {
   OAuthCallback,

@@ -1,5 +1,5 @@
 import { attempt } from '@velto/core/attempt';
-import { engineError } from '../../i18n/engine-error.ts';
+import { engineError } from '../../i18n/say.ts';
 import { readTextFile, safeJsonParse } from './files.ts';
 
 /**

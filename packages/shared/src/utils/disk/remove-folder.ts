@@ -1,7 +1,6 @@
 import { accessSync, constants, existsSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { say } from '../../i18n/say.ts';
-import { EngineError, reasonOf } from '../../i18n/engine-error.ts';
+import { EngineError, reasonOf, say } from '../../i18n/say.ts';
 import { createPauses } from '../pauses.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';

@@ -1,8 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { OWN_FOLDER } from '@velto/core/paths';
-import { type EngineText, say } from '../../i18n/say.ts';
-import { EngineError } from '../../i18n/engine-error.ts';
+import { EngineError, type EngineText, say } from '../../i18n/say.ts';
 
 interface Seen {
   folder: string | undefined;

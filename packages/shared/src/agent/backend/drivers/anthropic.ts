@@ -1,5 +1,4 @@
-import { say } from '../../../i18n/say.ts';
-import { tellFailure } from '../../../i18n/tell.ts';
+import { say, tellFailure } from '../../../i18n/say.ts';
 import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
 import type { LlmConnection } from '../../../config/llm/llm-connections.ts';
 import { getNetworkProxySettings } from '../../../config/proxy.ts';

@@ -1,6 +1,4 @@
-import { say } from '../../../i18n/say.ts';
-import { tellFailure } from '../../../i18n/tell.ts';
-import { EngineError } from '../../../i18n/engine-error.ts';
+import { EngineError, say, tellFailure } from '../../../i18n/say.ts';
 import { FALLBACK_CONTEXT_WINDOW } from '../../../config/models.ts';
 import { CURSOR_INSTALL_PAGE, findCursorAgent, listCursorModels } from '../../cursor/installed-agent.ts';
 import type { BackendDriver } from './types.ts';

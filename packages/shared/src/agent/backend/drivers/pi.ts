@@ -1,4 +1,4 @@
-import { tell } from '../../../i18n/tell.ts';
+import { tell } from '../../../i18n/say.ts';
 import { toCustomModel } from '../../../config/llm/llm-connections.ts';
 import { parseValidationError, withoutSecret } from '../../../config/llm/error-texts.ts';
 import { getAllPiModels, getPiModelsForAuthProvider, getPiProviderBaseUrl } from '../../../config/models/models-pi.ts';

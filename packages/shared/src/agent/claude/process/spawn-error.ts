@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs';
-import { quote } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { quote, tell } from '../../../i18n/say.ts';
 import { describeAway } from '../../../utils/disk/workspace-presence.ts';
 import { ERROR_DEFINITIONS, parseError, type TypedError } from '../../errors.ts';
 

@@ -1,5 +1,4 @@
-import { type EngineText, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { type EngineText, say, tell } from '../../../i18n/say.ts';
 import type { AgentEvent } from '../../backend/events.ts';
 import type { SDKMessage } from '../sdk-types.ts';
 

@@ -1,6 +1,5 @@
 import { beforeEach, expect, it } from 'vitest';
-import { quote, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { quote, say, tell } from '../../../i18n/say.ts';
 import type { AgentEvent } from '../../backend/events.ts';
 import { ClaudeEventAdapter } from './event-adapter.ts';
 import type { SDKMessage } from '../sdk-types.ts';

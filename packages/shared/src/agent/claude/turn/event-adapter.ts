@@ -1,6 +1,5 @@
 import { isParentTaskTool } from '@velto/core/tool-names';
-import { quote, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { quote, say, tell } from '../../../i18n/say.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import type { AgentEvent, AgentEventOf } from '../../backend/events.ts';
 import { COMPACTING } from '../../backend/memory-notices.ts';

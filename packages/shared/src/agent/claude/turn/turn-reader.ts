@@ -1,5 +1,4 @@
-import { quote, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { quote, say, tell } from '../../../i18n/say.ts';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
 import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';

@@ -1,5 +1,4 @@
-import { quote, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { quote, say, tell } from '../../../i18n/say.ts';
 import type { AgentEventOf } from '../../backend/events.ts';
 
 /** On Windows the executable needs a folder of skills that no installer makes. */

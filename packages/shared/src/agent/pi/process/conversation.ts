@@ -1,5 +1,4 @@
-import type { EngineText } from '../../../i18n/say.ts';
-import { engineError } from '../../../i18n/engine-error.ts';
+import { engineError, type EngineText } from '../../../i18n/say.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';

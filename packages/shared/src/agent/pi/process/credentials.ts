@@ -1,5 +1,4 @@
-import { type EngineText, say } from '../../../i18n/say.ts';
-import { reasonOf } from '../../../i18n/engine-error.ts';
+import { type EngineText, reasonOf, say } from '../../../i18n/say.ts';
 import { refreshChatGptTokens } from '../../../auth/chatgpt-oauth.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { debug } from '../../../utils/debug.ts';

@@ -2,7 +2,7 @@ import { spawn, type ChildProcessWithoutNullStreams } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { startAgentProcess } from '@velto/session-tools-core/runtime/agent-processes';
-import { type EngineError, engineError } from '../../../i18n/engine-error.ts';
+import { type EngineError, engineError } from '../../../i18n/say.ts';
 import {
   toLine,
   type HostMessage,

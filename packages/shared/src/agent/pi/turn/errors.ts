@@ -1,5 +1,4 @@
-import { type EngineText, quote, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { type EngineText, quote, say, tell } from '../../../i18n/say.ts';
 import type { AgentEvent } from '../../backend/types.ts';
 import { describeUnreachable, messageInJson } from '../../../config/llm/error-texts.ts';
 import {

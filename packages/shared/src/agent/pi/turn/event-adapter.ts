@@ -1,6 +1,5 @@
 import { failedWith, refusedWith } from '@velto/core/refusal';
-import { type EngineText, say } from '../../../i18n/say.ts';
-import { tell } from '../../../i18n/tell.ts';
+import { type EngineText, say, tell } from '../../../i18n/say.ts';
 import { toolMetadataStore } from '../../../interceptor-common.ts';
 import { BaseEventAdapter } from '../../backend/base-event-adapter.ts';
 import { compacted, COMPACTING } from '../../backend/memory-notices.ts';

@@ -1,5 +1,5 @@
 import type { Workspace } from '@velto/shared/config/types';
-import { engineError } from '@velto/shared/i18n/engine-error';
+import { engineError } from '@velto/shared/i18n/say';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 
