@@ -273,6 +273,7 @@ test('an approval for writing covers the folders that its user has seen', async 
     ['../../bin/ls', false],
     ['../../.config/new', false],
     ['.git/hooks/pre-commit', false],
+    ['.claude/settings.local.json', false],
     ['/etc/new', false],
   ];
   for (const [name, isFree] of answers) {

@@ -36,8 +36,15 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
   return relative(realPath(workingDirectory), place) === relative(workingDirectory, path) ? filePath : place;
 }
 
-/** Windows starts it with each PowerShell. */
-const POWERSHELL_PROFILE = /PowerShell\/(?:.*[_.])?profile\.ps1$/i;
+/** With these, agents and editors start programs in a project, and Windows with each PowerShell. */
+const ANYWHERE = new RegExp(
+  `(?:^|/)(?:${[
+    String.raw`\.claude/(?:settings[^/]*\.json|hooks/.*)`,
+    String.raw`\.(?:mcp|cursor/[^/]+|vscode/tasks)\.json`,
+    String.raw`(?:Windows)?PowerShell/(?:.*[_.])?profile\.ps1`,
+  ].join('|')})$`,
+  'i',
+);
 
 /**
  * Tells of a file whether it says what agents may do, or starts by itself. Whoever may write it unasked may do everything
@@ -64,7 +71,7 @@ export function findRightsFiles(
       paths.some(
         (path) =>
           basename(path) === SHELL_SETUP_FILE ||
-          POWERSHELL_PROFILE.test(normalizePath(path)) ||
+          ANYWHERE.test(normalizePath(path)) ||
           isOurs(path) ||
           started.some((place) => isWithin(place, path)),
       )

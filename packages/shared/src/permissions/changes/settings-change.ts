@@ -8,7 +8,7 @@ import { permissionsConfigCache } from '../rules/permissions-config.ts';
 
 /** Of what git writes into a repository's settings each day, this starts nothing and sends nothing elsewhere. */
 const DAILY_SETTING =
-  /^(?:\[(?:core|branch .*)\]|(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|remote|merge|rebase|vscode-merge-base) = .*)$/;
+  /^(?:\[(?:core|branch .*)\]|(?:repositoryformatversion|filemode|bare|logallrefupdates|ignorecase|precomposeunicode|symlinks|remote|merge|rebase|vscode-merge-base|gh-resolved) = .*)$/;
 
 const tellingLines = (content = '') =>
   content

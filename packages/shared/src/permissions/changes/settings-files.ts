@@ -20,7 +20,7 @@ const FOLDERS_IN_HOME = [
   '.local/share/systemd/user Library/LaunchAgents .cursor',
 ].flatMap((names) => names.split(' '));
 /** Rules and settings of agents, in a project as in the home folder. */
-const OF_AGENTS = 'AGENTS.md CLAUDE.md CLAUDE.local.md GEMINI.md .mcp.json .cursorrules'.split(' ');
+const OF_AGENTS = 'AGENTS.md CLAUDE.md CLAUDE.local.md GEMINI.md .mcp.json .cursorrules .vscode/tasks.json'.split(' ');
 const FOLDERS_OF_AGENTS = ['.claude', '.cursor', '.agents', '.github/instructions'];
 
 const MOST_FILES = 300;
