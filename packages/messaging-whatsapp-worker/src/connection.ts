@@ -68,7 +68,7 @@ export class Connection {
 
   async open(): Promise<void> {
     const { authStateDir } = this.#settings;
-    // Its files are all that is needed to read and write as the user.
+    // The files in this folder are all that is needed to read and write as the user.
     await mkdir(authStateDir, { recursive: true, mode: 0o700 });
     const auth = await this.#library.useMultiFileAuthState(authStateDir);
     await this.#connect(auth);
@@ -122,7 +122,7 @@ export class Connection {
       auth: auth.state,
       version,
       logger: silentLibraryLogger,
-      // It follows the proxy of the environment.
+      // This agent follows the proxy of the environment.
       agent: globalAgent,
       // The phone stays silent for as long as a linked device is online.
       markOnlineOnConnect: false,

@@ -46,7 +46,7 @@ export const APP_SETTINGS_PAGES: readonly SettingsSubpage[] = [
   'whatsNew',
 ];
 
-/** They edit the application's defaults in one scope, and the workspace's overrides of them in the other. */
+/** Pages that edit the application's defaults in one scope, and the workspace's overrides in the other. */
 export const HYBRID_SETTINGS_PAGES: readonly SettingsSubpage[] = ['ai', 'permissions'];
 
 export const getSettingsPagesForScope = (scope: SettingsScope): readonly SettingsSubpage[] =>

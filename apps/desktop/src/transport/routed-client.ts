@@ -21,7 +21,7 @@ export interface TransportClient extends RpcClient {
 /** What the router uses of each connection. */
 type RoutableClient = TransportClient & Pick<WsRpcClient, 'connect' | 'destroy' | 'emitReconnected'>;
 
-/** Their first argument names a workspace, which need not be the window's own; this host knows them all. */
+/** The first argument of these names a workspace, not always the window's own; this host knows them all. */
 const ANY_WORKSPACE_CHANNELS: ReadonlySet<string> = new Set([
   RPC_CHANNELS.resources.IMPORT,
   RPC_CHANNELS.workspace.SETTINGS_GET,

@@ -104,7 +104,7 @@ export class Outbox {
     const shown = withNamedHosts(text).slice(0, maxMessageLength).toWellFormed();
     if (messageId) {
       const edits = (this.#edits.get(messageId) ?? 0) + 1;
-      // Otherwise the answer would stand below a status that says work goes on.
+      // Without an edit left, the answer would stand below a status that says work goes on.
       if (edits === maxEdits && !isLast) throw new Error('The last edit is left for the answer');
       await adapter.editMessage(channelId, messageId, shown, this.#options);
       this.#edits.set(messageId, edits);

@@ -49,7 +49,7 @@ export class ConfigStore {
     this.#config = this.#file.read(DEFAULT_MESSAGING_CONFIG, LOCKED_CONFIG);
   }
 
-  /** Its entries are the store's own: read them only. */
+  /** The entries are the store's own: read them only. */
   get(): MessagingConfig {
     return { ...this.#config, platforms: { ...this.#config.platforms } };
   }

@@ -62,7 +62,7 @@ function mustFollow(
     const canvas = air.canvases.load({ workspace: getWorkspaceOrThrow(workspaceId), canvasId });
     return feedsFrame(canvas, earlier.group, group);
   } catch {
-    // It can't be read, which each of them is going to say.
+    // The canvas can't be read, which each of the runs is going to say.
     return true;
   }
 }

@@ -87,7 +87,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
       migrateLegacyLlmConnectionsConfig();
       migrateOrphanedDefaultConnections();
       await migrateLegacyCredentials();
-      // They can be used as they are, and the next start tries again.
+      // Secrets that stay shared can be used as they are, and the next start tries again.
       await separateSecrets().catch((error: unknown) => sessionLogger().error('Secrets stay shared:', error));
       noteFolders();
     } catch (error) {

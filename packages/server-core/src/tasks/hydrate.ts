@@ -50,7 +50,7 @@ function changesOf(record: NodeRecord, entry: TaskRunLogEntry): Partial<NodeReco
   }
 }
 
-/** Their node will fan out afresh. */
+/** The node of these replicas will fan out afresh. */
 function dropReplicas({ nodes, restored }: RunGraph, parentId: string): void {
   const parent = nodes.get(parentId);
   for (const [rid, record] of restored) {

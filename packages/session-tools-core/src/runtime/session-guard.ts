@@ -112,7 +112,7 @@ const noteOf = (sessionPath: string) => join(sessionPath, '.script-runs');
 async function undoKilledScript(sessionPath: string): Promise<void> {
   const note = await readFile(noteOf(sessionPath), 'utf8').catch(() => undefined);
   if (note === undefined) return;
-  // One that was cut short was followed by no script.
+  // A note that was cut short was followed by no script.
   if (note.endsWith(']')) await disarmNew(await innerFolders(sessionPath), JSON.parse(note) as string[]);
   await rm(noteOf(sessionPath), { force: true });
 }

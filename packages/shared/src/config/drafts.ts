@@ -109,7 +109,7 @@ async function fillIn(sessionId: string, file: DraftAttachmentRef): Promise<void
   };
   if (!file.content || !fill()) return;
   await files.keep(file.content);
-  // It may have been taken off meanwhile, and then leaves the disk again.
+  // The file may have been taken off meanwhile, and then leaves the disk again.
   const draft = fill();
   changed++;
   await (draft ? setSessionDraft(sessionId, draft) : flushDrafts());

@@ -44,7 +44,7 @@ function hasLeft({ rootPath: place, folder: noted }: Workspace, found: FolderNot
   if (chats.length === 0) return false;
   if (isValidWorkspace(place)) {
     const id = loadWorkspaceConfig(place)?.id;
-    // One that can't be read may be anything.
+    // A workspace that can't be read may be this very one.
     if (id !== found.id) return id !== undefined;
     const there = listRecords(place, 'session');
     return !chats.some((chat) => there.includes(chat));

@@ -103,7 +103,7 @@ export async function clearAllConfig(): Promise<void> {
   await removeConfigFile();
   await getCredentialManager().written();
   rmSync(credentialsFile(), { force: true });
-  // Their secrets would come back at a later start.
+  // The secrets in these copies would come back at a later start.
   for (const copy of listUntriedCopies(credentialsFile())) rmSync(copy, { force: true });
   getCredentialManager().clearCache();
   rmSync(WORKSPACES_DIR, { recursive: true, force: true });

@@ -63,7 +63,7 @@ interface AirSchedules {
   crons: Readonly<Record<string, string>>;
 }
 
-/** Those of the open canvas. Frames offer no schedule while it is null. */
+/** The schedules of the open canvas. Frames offer none while this is null. */
 export const airSchedulesAtom = atom<AirSchedules | null>(null);
 
 let copy = '';

@@ -40,7 +40,7 @@ function confirmMessageAt(known: Session, index: number, event: AgentEventOf<'us
   // While it was on its way, another sender's may have been answered.
   const isOvertaken = before.isPending && messages.slice(index).some((other) => !other.isPending && !other.isQueued);
   const hasWaited = before.isQueued || isOvertaken;
-  // One that runs again stays ahead of what was done for it.
+  // A message that runs again stays ahead of what was done for it.
   if (!hasWaited || confirmed.isQueued) return updateMessageAt({ ...session, messages }, index, confirmed);
   // The message waited among those of what ran before; its own answer has to follow it.
   const message = { ...before, ...confirmed, timestamp: event.message.timestamp };

@@ -126,7 +126,7 @@ export function handleInterrupted({ session }: SessionState, event: AgentEventOf
     message.role === 'assistant' && message.isPending ? { isPending: false, isStreaming: false } : null,
   );
   const queued = event.areInDraft ? [] : (event.queuedMessages?.map(getOwnWords) ?? []);
-  // One that is still on its way to the engine keeps its files, and arrives with them.
+  // A message that is still on its way to the engine keeps its files, and arrives with them.
   const attachments = session.messages.flatMap(({ isQueued, isPending, attachments: files }) =>
     isQueued && !isPending && files ? files : [],
   );

@@ -15,7 +15,7 @@ interface ReadText {
   error?: string;
 }
 
-/** Their viewers read the file themselves. */
+/** The viewers of these types read the file themselves. */
 const BINARY_TYPES = ['image', 'pdf', 'spreadsheet', 'document'] as const;
 type BinaryType = (typeof BINARY_TYPES)[number];
 const isBinary = (type: FilePreviewType): type is BinaryType => BINARY_TYPES.includes(type as BinaryType);

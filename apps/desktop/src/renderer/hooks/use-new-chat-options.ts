@@ -9,7 +9,7 @@ import { desktopApi } from '../lib/desktop-api.ts';
 import { onSettingsChange } from '../lib/settings-changes.ts';
 import { reportError } from '../lib/error-reporter.ts';
 
-// Both outlive the start page, as its text does.
+// Both sets of options outlive the start page, as its text does.
 const defaultsAtom = atom<CreateSessionOptions>({});
 const ofWindow = createJSONStorage<CreateSessionOptions>(() => sessionStorage);
 /** By workspace. It also outlives the reload that a switch of workspace is. */

@@ -19,7 +19,7 @@ export interface RovingOptions<Item> {
   onExtendSelection?: (toIndex: number) => void;
 }
 
-/** These stay the same for an item, so that a memoised row isn't drawn again. */
+/** The handlers stay the same for an item, so that a memoised row isn't drawn again. */
 interface ItemHandlers {
   ref: (element: HTMLElement | null) => void;
   onFocus: () => void;

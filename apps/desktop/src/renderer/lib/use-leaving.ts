@@ -15,7 +15,7 @@ export function useLeaving<Item>(items: readonly Item[], keyOf: (item: Item) => 
   const leavers = JSON.stringify(all.map(keyOf).filter((key) => !present.has(key)));
   useEffect(() => {
     if (leavers === '[]') return undefined;
-    // Those that stay are put back by the next drawing.
+    // Entries that stay are put back by the next drawing.
     const timer = setTimeout(() => setDrawn([]), ms);
     return () => clearTimeout(timer);
   }, [leavers, ms]);

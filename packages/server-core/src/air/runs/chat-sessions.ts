@@ -75,7 +75,7 @@ export class ChatSessions {
     if (this.#warmUp?.key === canvasKey(place) + group.id) this.#warmUp = undefined;
     const isNext = isNextMessage(place, canvas, group, block);
     const { sessionId } = group;
-    // One that was stopped at a sign-in would take every later end of a turn for a pause.
+    // A chat that was stopped at a sign-in would take every later end of a turn for a pause.
     const isFree = isNext && sessionId && this.#settingsMatch(place, group, block) && !host.isAwaitingAuth(sessionId);
     const continued = isFree && remembersAll(canvas, group) && (await host.getSession(sessionId));
     if (continued) {

@@ -49,7 +49,7 @@ export function tidyAfterStart(deps: Deps & Pick<HandlerDeps, 'platform'>, host:
   setTimeout(tidy, isAlone ? 0 : OTHERS_RETURN_MS).unref();
 }
 
-/** They were open when their windows were closed, and no window has brought them back. */
+/** Chats that were open when their windows were closed, and that no window has brought back. */
 export async function deleteUnusedChats(deps: Deps, begunBefore = performance.timeOrigin): Promise<void> {
   const { sessionManager } = deps;
   for (const { id, createdAt = 0 } of sessionManager.engine.sessions.values()) {

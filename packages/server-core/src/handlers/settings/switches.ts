@@ -5,7 +5,7 @@ import type { RequestChannel } from '@velto/shared/protocol/contract/index';
 import { SERVED_SWITCHES, SWITCHES } from '@velto/shared/protocol/switches';
 import type { RpcServer } from '../../transport/types.ts';
 
-/** These are served by the groups in which a change acts at once. */
+/** Switches that are served by the groups in which a change acts at once. */
 const ELSEWHERE: readonly RequestChannel[] = [
   C.notification.GET_ENABLED,
   C.notification.SET_ENABLED,

@@ -258,7 +258,7 @@ export class AgentRuntime {
   rest(session: ManagedSession): void {
     this.#idle.noteDone(session);
     this.#idle.release();
-    // Its turn may still be winding down, and an agent in a turn keeps its process.
+    // The session's turn may still be winding down, and an agent in a turn keeps its process.
     setImmediate(() => this.#idle.release());
   }
 

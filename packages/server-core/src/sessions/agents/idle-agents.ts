@@ -24,7 +24,7 @@ export class IdleAgents {
     this.#sessions = sessions;
   }
 
-  /** Its agent has worked until now, or is about to. */
+  /** Notes that the session's agent has worked until now, or is about to. */
   noteUse(session: ManagedSession, now = Date.now()): void {
     this.#usedAt.delete(session.id);
     this.#usedAt.set(session.id, now);

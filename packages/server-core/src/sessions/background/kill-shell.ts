@@ -51,7 +51,7 @@ export async function killDescendantsRunning(command: string): Promise<void> {
     try {
       process.kill(pid, 'SIGTERM');
     } catch (error) {
-      // It may have ended since it was listed.
+      // The process may have ended since it was listed.
       if ((error as NodeJS.ErrnoException).code !== 'ESRCH') throw error;
     }
   }

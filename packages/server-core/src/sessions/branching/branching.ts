@@ -22,9 +22,9 @@ export interface ValidatedBranch {
   messages: StoredMessage[];
   backend: BackendContext;
   fork: ForkFields;
-  /** That of the parent, also a removed one: the branch holds the same conversation. */
+  /** The parent's connection, also a removed one: the branch holds the same conversation. */
   llmConnection?: string;
-  /** Its instructions are those of the conversation. */
+  /** The parent's project, whose instructions are those of the conversation. */
   projectId?: string;
   agentWords?: AgentWords;
 }
@@ -71,7 +71,7 @@ export async function validateBranch(
   });
   const llmConnection = parent.llmConnection ?? backend.connection?.slug;
   const { projectId } = parent;
-  // Its name is made of the parent's.
+  // The branch's name is made of the parent's.
   const agentWords = agentWordsAfter(parent, options, reachOf(parent.name, parent.agentWords));
   return { sourceMessageId: messageId, parentFolder, messages, backend, fork, llmConnection, projectId, agentWords };
 }

@@ -125,7 +125,7 @@ async function complete(engine: Engine, session: ManagedSession, adjust: () => P
   events.emit(session, 'session_created', {});
 }
 
-/** They stay enabled, and work once the workspace has them. */
+/** Missing sources stay enabled, and work once the workspace has them. */
 function sourceWarnings({ rootPath }: Workspace, { enabledSourceSlugs = [] }: CarriedHeader): string[] {
   const present = new Set(loadWorkspaceSources(rootPath).map(({ config }) => config.slug));
   const missing = enabledSourceSlugs.filter((slug) => !present.has(slug));

@@ -121,7 +121,7 @@ export class SessionLifecycle {
     this.unread.delete(workspace.id);
   }
 
-  /** Its drive is away. Once that is back, the ids must be its own. */
+  /** For a workspace whose drive is away. Once that is back, the ids must be its own. */
   #hasUnreadOriginal({ id, folder }: Workspace): boolean {
     const originals = getWorkspaces().filter((other) => other.id !== id && other.folder?.id === folder?.id);
     return folder !== undefined && originals.some((other) => this.unread.has(other.id));
@@ -248,7 +248,7 @@ export class SessionLifecycle {
       session.workspace = { ...session.workspace, rootPath };
       if (isUnsaved) this.#engine.history.persist(session);
     }
-    // Its windows stay with the chats that they show.
+    // The workspace's windows stay with the chats that they show.
     await this.#closeSessions(id);
   }
 

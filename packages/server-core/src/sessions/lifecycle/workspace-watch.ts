@@ -224,7 +224,7 @@ export class WorkspaceWatch {
     const changes = { ...given };
     for (const field of OWN_FIELDS) delete changes[field];
     if (Object.keys(changes).length === 0) return;
-    // It may have been an agent, on another computer that has the folder too.
+    // The writer may have been an agent, on another computer that has the folder too.
     const words = this.#engine.properties.agentWordsWith(session, changes, session.permissionMode ?? 'ask');
     Object.assign(session, changes, words);
     this.#engine.automations.sessionChanged(session);

@@ -34,7 +34,7 @@ export function newSessionFields(rootPath: string, options: CreateSessionOptions
 export const findOwnModel = ({ models = [] }: Pick<LlmConnection, 'models'>, modelId: string): string | undefined =>
   models.length > 0 ? findOfferedModel(modelId, models.map(connectionModelId)) : modelId;
 
-/** It was chosen for the workspace's connection; another one may not serve it. */
+/** The workspace's model was chosen for its connection; another one may not serve it. */
 export function workspaceModel(
   { model, defaultLlmConnection }: { model?: string | null; defaultLlmConnection?: string | null },
   connectionSlug: string | undefined,

@@ -68,7 +68,7 @@ export class ReadState {
   }
 
   async markRead(session: ManagedSession): Promise<void> {
-    // Its turn may still add an answer.
+    // The session's turn may still add an answer.
     if (session.isProcessing) return;
     const lastReply = session.messagesLoaded ? lastFinalReply(session.messages)?.id : undefined;
     const isUpToDate = lastReply === undefined || lastReply === session.lastReadMessageId;

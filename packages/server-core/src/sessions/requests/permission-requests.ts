@@ -17,7 +17,7 @@ type ShownRequest = SessionEventFields['permission_request']['request'];
 interface PendingRequest {
   /** What the windows were shown. */
   shown: ShownRequest;
-  /** That of the turn that waits for the answer. */
+  /** The generation of the turn that waits for the answer. */
   generation: number;
 }
 

@@ -77,7 +77,7 @@ export class SessionSharing {
     try {
       await this.#viewer.revoke(share, REVOKE_ON_DELETION_MS);
       Object.assign(session, UNSHARED);
-      // Its folder may turn out to stay, and the session with it.
+      // The session's folder may turn out to stay, and the session with it.
       this.#engine.events.emit(session, 'session_unshared', {});
     } catch (error) {
       sessionLogger().warn(`The share of deleted session ${session.id} was not revoked:`, error);

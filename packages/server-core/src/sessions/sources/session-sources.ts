@@ -58,7 +58,7 @@ export class SessionSources {
     return link;
   }
 
-  /** Its agent ends. */
+  /** For a session whose agent ends. */
   async disconnect(session: ManagedSession): Promise<void> {
     const { sourcePool } = session;
     session.sourcePool = undefined;

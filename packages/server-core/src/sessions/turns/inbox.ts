@@ -134,7 +134,7 @@ export class Inbox {
     if (this.#engine.sources.comesTooLateFor(session, message)) return false;
     // The model would read it as words, and drop its work for them.
     if (isCommand(message)) return false;
-    // One that is about to run again, with fresh credentials, has ended.
+    // A turn that is about to run again, with fresh credentials, has ended.
     if (!turn?.hasOutput || turn.ended || turn.steered || session.stopRequested) return false;
     const connection = resolveContext(session).connection;
     if (!connection || resolveMidStreamBehavior(connection) !== 'steer') return false;

@@ -49,7 +49,7 @@ export async function cancelProcessing(
   if (!session.isProcessing) {
     if (!userStop) return;
     background.stopAll(session, 'user stop (session idle)');
-    // It has ended the turn, and would take whatever is written later for its answer.
+    // An open question has ended the turn, and would take whatever is written later for its answer.
     if (!requests.getOpenQuestion(session)) return;
     requests.cancelOpenQuestions(session);
     // A run passed over the end of the turn that asked, and waits for the next.
@@ -116,7 +116,7 @@ function forceEnd(engine: SessionTurns, session: ManagedSession, turn: Turn, rea
   const timer = setTimeout(() => {
     if (turn.ended || session.turn !== turn) return;
     sessionLogger().warn('Generator did not complete after stop request, forcing cleanup');
-    // Its next turn would run beside the one that does not end.
+    // The agent's next turn would run beside the one that does not end.
     void engine.agents.dispose(session, 'forced stop');
     engine.turns.onProcessingStopped(session.id, reason);
   }, STOP_PATIENCE_MS);

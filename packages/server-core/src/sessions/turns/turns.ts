@@ -114,7 +114,7 @@ export class Turns {
     }
     // A turn that is run again or was given up ends elsewhere.
     if (turn.ended) return turn.over.promise;
-    // One that handed over and was followed by another must not end that one.
+    // A turn that handed over and was followed by another must not end that one.
     if (session.turn !== turn) return;
     if (failure !== undefined) this.#reportFailure(session, turn, failure);
     this.onProcessingStopped(session.id, session.stopRequested ? 'interrupted' : turn.failed ? 'error' : 'complete');
@@ -264,7 +264,7 @@ export class Turns {
     if (!turn) return;
     turn.over.resolve();
     setImmediate(() => signals.raise('agentFree', session));
-    // Its files may be large, and the session may rest for days.
+    // The message's files may be large, and the session may rest for days.
     turn.send = { message: turn.send.message, messageId: turn.send.messageId };
   }
 

@@ -6,7 +6,7 @@ import type { AgentSource } from '../managers/source-record.ts';
 import { isSessionToolOffered } from '../session-tools/offered.ts';
 
 interface SourceView {
-  /** Their servers run. */
+  /** Sources whose servers run. */
   active: ReadonlySet<string>;
   connecting?: ReadonlySet<string>;
   /** The user switched them on. */

@@ -102,7 +102,7 @@ export function createCanvas(root: string, name: string): AirCanvas {
 
 /** To rename, mark or bin a canvas is no work on it, so it keeps its place in the list. */
 function setFields(root: string, canvasId: string, fields: Partial<AirCanvas>): void {
-  // Its file stays as it is, since somebody may want to mend it.
+  // The canvas's file stays as it is, since somebody may want to mend it.
   if (isCanvasDamaged(root, canvasId))
     return writeJson(root, canvasId, marksFileOf(root, canvasId), { ...readMarks(root, canvasId), ...fields });
   const stored = readForChange(fileOf(root, canvasId), isStoredCanvas);

@@ -122,7 +122,7 @@ function withArrivals(target: AirCanvas, source: AirCanvas, blocks: AirBlock[]):
   return applyCanvasChanges(target, canvasChanges(nothing, arrivals));
 }
 
-/** Both answer how many blocks moved. */
+/** Both functions answer how many blocks moved. */
 export const moveCanvasContents = (root: string, fromId: string, toId: string, check?: Check) =>
   move(root, fromId, toId, undefined, check);
 export const moveBlocksToCanvas = (root: string, fromId: string, toId: string, blockIds: string[], check?: Check) =>

@@ -15,7 +15,7 @@ const DESTINATIONS: Partial<Record<string, (view: HTMLElement) => number>> = {
   End: ({ scrollHeight }) => scrollHeight,
 };
 
-/** These mean nothing in an empty message, and so the conversation above it. Answers how to end it. */
+/** In an empty message these keys would do nothing, so they move the conversation above it. Answers how to end that. */
 export function scrollFromEmptyMessage(view: HTMLElement): () => void {
   const chat = view.parentElement!;
   const listen = (event: KeyboardEvent) => {

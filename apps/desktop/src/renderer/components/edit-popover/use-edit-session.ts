@@ -8,7 +8,7 @@ import { useAppShellContext, useSession } from '../../context/AppShellContext.ts
 import { useLoadedMessages } from '../../hooks/use-loaded-messages.ts';
 import type { EditPrompt } from './edit-prompt.ts';
 
-/** These stand for the small model of whichever connection answers. */
+/** Names that stand for the small model of whichever connection answers. */
 const SMALL_MODELS = new Set([undefined, 'fast', 'haiku']);
 
 /**

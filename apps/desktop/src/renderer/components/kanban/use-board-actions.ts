@@ -38,7 +38,7 @@ function useRunAction(openTask: (taskId: string) => void): (taskId: string) => v
       // No session tells that a run waits at a gate, or was cut off: begun anew, what it has done would be done twice.
       const { runId, runStatus } = await desktopApi().getTaskResults(activeWorkspaceId, slug);
       if (runId && !hasEnded(runStatus)) return openTask(taskId);
-      // So would that of a completed one, when all that is left was added on the tile and is no step of it.
+      // A new run of a completed task would do its steps again, when all that is left was added on the tile.
       const isDone = runStatus === 'completed' && added.length > 0;
       const { spec } = isDone ? await desktopApi().getTask(activeWorkspaceId, slug) : {};
       const steps = spec?.nodes.map(({ id }) => id);

@@ -3,7 +3,7 @@ import { takeFocus } from '@velto/ui/focus';
 import { useState, type ComponentProps } from 'react';
 import { FIELD } from './field-style.ts';
 
-/** One goes on writing behind the field's text. */
+/** Puts the caret behind the field's text, where the user goes on writing. */
 function writeOn(field: HTMLTextAreaElement | null): void {
   takeFocus(field);
   field?.setSelectionRange(field.value.length, field.value.length);

@@ -69,7 +69,7 @@ function useChatSettings(workspaceId: string, connections: LlmConnectionWithStat
 export function useWorkspaceData(workspaceId: string, connections: LlmConnectionWithStatus[]) {
   const settings = useChatSettings(workspaceId, connections);
   const { servedRootPath, enabledModes, localMcpEnabled, defaultLlmConnection, workspaceDefaultModel } = settings;
-  // This machine's, and not to wait for a workspace's server: Enter would send what was to go on.
+  // Asked of this machine, without waiting for a workspace's server: Enter would send what was to go on.
   const { value: sendMessageKey } = useSwitch('sendMessageKey');
   const setLocalMcpEnabled = useSetAtom(localMcpEnabledAtom);
   useEffect(() => setLocalMcpEnabled(localMcpEnabled), [localMcpEnabled, setLocalMcpEnabled]);

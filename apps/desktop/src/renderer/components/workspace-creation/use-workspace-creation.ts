@@ -44,7 +44,7 @@ export function useWorkspaceCreation() {
     onClose();
   };
 
-  /** It is the window's own when its folder was moved, and opened at its new place. */
+  /** The workspace is the window's own when its folder was moved, and opened at its new place. */
   const onWorkspaceCreated = ({ id, name }: Workspace) => {
     const done = i18n.t('toast.createdWorkspace', { name });
     void (id === activeWorkspaceId ? stay(done) : leaveFor(id, done)).catch(showFailure);

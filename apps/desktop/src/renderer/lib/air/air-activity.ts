@@ -3,7 +3,7 @@ import type { ActiveAirNode, AirWaitStatus } from '@velto/shared/air/types';
 export const LINGER_MS = 6000;
 const MAX_NOTIFICATIONS = 50;
 
-/** One that has left the engine's list stays for a moment, or a short run would never be seen. */
+/** A node that has left the engine's list stays for a moment, or a short run would never be seen. */
 export interface SeenAirNode extends ActiveAirNode {
   expiresAt?: number;
 }

@@ -1,6 +1,6 @@
 import type { SessionDraft } from '@velto/shared/config/types';
 
-/** One that leaves at once needs no place in the draft. */
+/** A message that leaves within this time needs no place in the draft. */
 const PATIENCE_MS = 500;
 
 interface Leaving extends SessionDraft {

@@ -28,7 +28,7 @@ const hasOpenPopup = (): boolean =>
 /** The dialog or menu on top, if any. Nothing but what it holds is in the user's reach. */
 export const findOpenModal = (): Element | undefined => [...document.querySelectorAll(MODAL)].at(-1);
 
-/** One that has no box of its own counts as invisible to the browser. */
+/** An element that has no box of its own counts as invisible to the browser. */
 const isShown = (element: Element): boolean =>
   getComputedStyle(element).display === 'contents' && element.parentElement
     ? isShown(element.parentElement)

@@ -142,7 +142,7 @@ export class PanelNavigator {
     });
   };
 
-  /** These lists may arrive after the route that shows them. */
+  /** The lists of sources and skills may arrive after the route that shows them. */
   #fillBareList(navigator: 'sources' | 'skills'): void {
     const { store, isCompact } = this.#options;
     const state = parseRouteToNavigationState(store.get(focusedPanelRouteAtom) ?? '');

@@ -10,6 +10,6 @@ export function queueDeparture(chatId: string) {
     if (departures.get(chatId) === promise) departures.delete(chatId);
   };
   void promise.then(leaveQueue);
-  // One that gives up before its turn must not let the next one past those ahead of it.
+  // A message that gives up before its turn must not let the next one past those ahead of it.
   return { earlier, depart: () => resolve(earlier) };
 }

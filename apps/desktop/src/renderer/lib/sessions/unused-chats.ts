@@ -1,7 +1,7 @@
 import type { Session } from '../../../shared/types.ts';
 import type { SessionMeta } from '../../atoms/sessions/sessions.ts';
 
-/** Such a chat is deleted without a question. */
+/** A chat that holds nothing is deleted without a question. */
 export const holdsNothing = (meta: SessionMeta | undefined, hasDraft: boolean): boolean =>
   meta?.messageCount === 0 && !meta.name && !meta.isProcessing && !hasDraft;
 

@@ -23,7 +23,7 @@ function guardedPatterns(): string[] {
   return [
     ...['credentials.enc*', '*.tmp'].map((name) => join(keys, name)),
     ...SIGN_INS.map((name) => join(settings, name)),
-    // They may lie elsewhere, behind links.
+    // Guarded files may lie elsewhere, behind links.
     ...findGuardedPlaces().map(literally),
   ];
 }

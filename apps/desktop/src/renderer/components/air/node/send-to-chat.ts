@@ -88,7 +88,7 @@ export async function sendToChat(
     // While the files were stored, an earlier message may have answered it, or the agent have asked something else.
     const isOpen = question && findQuestion(store, card)?.requestId === question.requestId;
     if (isOpen && (await answerQuestion(air, question, text, files))) return;
-    // One that was sent before it may have filled the first block meanwhile.
+    // A message that was sent before this one may have filled the first block meanwhile.
     const last = findBlock(air.getState().canvas, lastId);
     const isFresh = last !== undefined && isUnsent(last);
     if (isFresh) air.updateBlock(lastId, { ...settings, files }, null);

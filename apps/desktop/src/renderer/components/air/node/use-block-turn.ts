@@ -53,7 +53,7 @@ function turnOf(messages: Message[], status: AirBlock['status']): BlockTurn {
       .flatMap(({ activities }) => activities)
       .map((step) => (hasEnded(step) ? { ...step, status: 'completed' } : step)),
     liveText: response?.isPlan ? undefined : response?.text,
-    // One that the run has ended with is its answer.
+    // A plan that the run has ended with is its answer.
     plan: response?.isPlan && !isBusy(status) ? undefined : lastOf('plan'),
     isPlanOpen: response?.isPlan === true && status === 'awaiting-answer',
     questions: messages.filter(({ role }) => role === 'question-request'),

@@ -60,7 +60,7 @@ const CardContent = memo(function CardContent({ data, isSelected }: { data: Card
     isZoomed || isEditing,
   );
   const isWhole = useInTurn(!isFar, isZoomed || isEditing);
-  // One that comes into view nearby would show its glyph only for a moment.
+  // A card that comes into view nearby would show its glyph only for a moment.
   const [hasGlyph, setHasGlyph] = useState(isFar);
   if (isFar && !hasGlyph) setHasGlyph(true);
   const [block] = card.blocks;

@@ -47,7 +47,7 @@ function open({ state, plane }: Keyed, card: Card): void {
 
 type Command = (keyed: Keyed, selected: Card[], event: KeyboardEvent) => unknown;
 
-/** Those that need a selection leave the key alone without one. */
+/** Commands that need a selection leave the key alone without one. */
 const NEEDS_CARDS: Partial<Record<keyof typeof CANVAS_KEYS, true>> = {
   move: true,
   duplicate: true,

@@ -76,7 +76,7 @@ function useGeometry({ storageKey, initialPosition, width = 340, height = 420 }:
       h: height,
     }),
   );
-  // One that was never moved opens where this window has room for it.
+  // A panel that was never moved opens where this window has room for it.
   const place = (next: FinderGeometry) => {
     setGeometry(next);
     if (storageKey) storage.set(storage.KEYS.airFinderSize, next, storageKey);

@@ -45,7 +45,7 @@ export function useFirstField(composer: Composer) {
   const isMain = isZoomedChat || (autoFocus && isFocusedPanel && !compactMode);
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
-  /** One that was opened for this composer alone, or for whichever is the main one. */
+  /** The field that was opened for this composer alone, or for whichever is the main one. */
   const findOwn = useCallback(() => {
     const first = findFirstField();
     const isNamed = first?.sessionId !== undefined && first.sessionId === latest().sessionId;

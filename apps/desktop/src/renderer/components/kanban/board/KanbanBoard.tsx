@@ -28,7 +28,7 @@ interface KanbanBoardProps {
   models?: ModelChoices;
 }
 
-/** These two add a rule for `*`, so that lifting and dropping would each have the whole window styled anew. */
+/** These two plugins add a rule for `*`, so that lifting and dropping would each have the whole window styled anew. */
 const PLUGINS = POINTER_DRAGGING.plugins.filter((plugin) => plugin !== Cursor && plugin !== PreventSelection);
 
 const idOf = ({ id }: KanbanTask) => id;

@@ -18,7 +18,7 @@ interface SessionPairingDialogProps {
 
 /** Only a binding made after the request is its success. Told by the server's own times: our clock may differ. */
 async function requestPairing(sessionId: string, platform: PlatformId) {
-  // Its user now goes for the phone, and may have another chat open meanwhile.
+  // The user now goes for the phone, and may have another chat open meanwhile.
   noteUsedChat(sessionId);
   const earlier = await desktopApi().getMessagingBindings();
   const pairing = await desktopApi().generateMessagingPairingCode(sessionId, platform);

@@ -53,7 +53,7 @@ const SHORT_LISTS: Partial<Record<KeyFormMode, readonly Preset[]>> = {
   google: [{ key: 'google', label: 'Google AI Studio', url: '' }],
 };
 
-/** These need the coding agent's way of signing a request. */
+/** Providers that need the coding agent's way of signing a request. */
 const PI_ONLY_PRESET_KEYS = new Set(['minimax-global', 'minimax-cn', BEDROCK]);
 
 /** Unknown to the coding agent's library, but they speak OpenAI's protocol. */

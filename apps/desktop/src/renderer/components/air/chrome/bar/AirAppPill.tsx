@@ -17,7 +17,7 @@ import { PillButton } from './Pill.tsx';
 const PAGES = ['chats', 'projects', 'tasks', 'flows', 'automations', 'colleagues', 'terminals'];
 const PLACES = SIDEBAR_SECTIONS.flatMap(({ places }) => places);
 
-/** These leave the canvas for a page of the shell. */
+/** The items that leave the canvas for a page of the shell. */
 function PageItems() {
   const { t } = useTranslation();
   const places = PAGES.flatMap((name) => PLACES.filter(({ id }) => id === `nav:${name}`)).filter(isThere);
