@@ -35,6 +35,23 @@ describe.each(['anthropic', 'openai'] as const)('on a connection that speaks %s'
   // The backend makes no difference to the rest.
   if (protocol !== 'anthropic') return;
 
+  test('the user sees what a page would send, and allows it for good', async () => {
+    const { page, home } = desktop;
+    const site = await startTestSite();
+    onTestFinished(site.close);
+    const look = [browse(`navigate ${site.url}/orders`), browse('snapshot')];
+    desktop.answer(readBrowserGuide(home), ...look, browse('click <First>'), browse('click <Second>'), {
+      text: 'Read.',
+    });
+    await send(page, 'Read the orders');
+    await page.getByText('id: 1').waitFor();
+    expect(site.notes).toEqual([]);
+    await page.getByText('with other numbers and texts').waitFor();
+    await answerPermission(page, 'Always Allow');
+    await said(page, 'Read.').waitFor();
+    await expect.poll(() => site.notes).toEqual(['shown=1', 'shown=2']);
+  });
+
   test('a new window shows its start page, and the application only its own', async () => {
     const { page } = desktop;
     const id = await page.evaluate(() => desktopAPI.browserPane.create());

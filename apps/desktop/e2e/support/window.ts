@@ -24,7 +24,7 @@ export async function send(window: Page, text: string): Promise<void> {
 /** A message that is sent earlier joins the running turn, which then has only one answer. */
 export const turnEnded = (window: Page): Promise<void> => button(window, 'Stop').waitFor({ state: 'detached' });
 
-export const answerPermission = (window: Page, answer: 'Allow' | 'Deny'): Promise<void> =>
+export const answerPermission = (window: Page, answer: 'Allow' | 'Always Allow' | 'Deny'): Promise<void> =>
   button(window, answer).click();
 
 /** Opens the application's menu and clicks along a path of its items. */

@@ -46,6 +46,9 @@ const PAGES: Record<string, (port: number) => string> = {
     <input role="combobox" aria-label="City" oninput="cities.hidden = false">
     <ul role="listbox" id="cities" hidden onclick="note('city ' + event.target.textContent)">
       <li role="option">Graz</li><li role="option">Wien</li></ul>`,
+  '/orders':
+    () => `<script>const show = (id) => fetch('/note?shown=' + id, { method: 'POST', body: JSON.stringify({ id }) })</script>
+    <button onclick="show(1)">First</button><button onclick="show(2)">Second</button>`,
   '/sign-in': () => `<script>document.cookie = 'user=ada; max-age=3600'</script>`,
   '/account': () => `<body><script>document.body.append(document.cookie ? 'Welcome back' : 'Who are you?')</script>`,
 };

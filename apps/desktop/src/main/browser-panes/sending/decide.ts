@@ -32,8 +32,8 @@ type Decision = 'send' | 'ask' | 'refuse';
 
 /** In which a page answers to what an agent does. */
 export const ACT_MS = 10_000;
-/** In which a page sends what its user has asked for. */
-export const PRESS_MS = 3000;
+/** In which a page sends what its user has asked for; drafts are saved some seconds after the last key. */
+export const PRESS_MS = 10_000;
 
 /** Scripts can wait, and pages send again what was refused: so nothing passes for coming late or while a page loads. */
 export function decide(past: Past, { sending, text, isAwaited }: Wish, now: number): Decision {

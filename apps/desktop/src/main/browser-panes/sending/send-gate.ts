@@ -24,6 +24,9 @@ interface SendGateHost {
   close(page: Page): void;
 }
 
+/** What comes later after a press of the user the page sends by itself. */
+const LOAD_MS = 3000;
+
 const newWindow = (pressedAt = -Infinity): Window => ({ pressedAt, own: [], endedAt: Infinity });
 
 /** Lets nothing out of the windows in which an agent has acted that nobody has allowed. */
@@ -149,7 +152,7 @@ export class SendGate {
     if (kind === 'line') return void chat?.noteRefused(method);
     const sending = readSending({ method, url, headers, body });
     if (!chat) {
-      const isByItself = Date.now() - pressedAt > PRESS_MS && !changesNothing(sending);
+      const isByItself = Date.now() - pressedAt > LOAD_MS && !changesNothing(sending);
       if (isByItself) keep(page ? own : this.#ownOfWorkers, sending);
     }
     if (!chat?.isAsking()) return answer(true);

@@ -143,7 +143,10 @@ export class BrowserHost {
         this.#downloads.event(event);
         this.sendings?.event(event);
       },
-      onExit: () => this.#exited(browser),
+      onExit: () => {
+        this.sendings?.forget();
+        this.#exited(browser);
+      },
     });
     this.#browser = browser;
     this.sendings?.start(browser.send.bind(browser)).catch(report);

@@ -22,10 +22,13 @@ export default function (bindingName, receiverName, secret, holds) {
   const kindOf = getter(Object.getPrototypeOf(Bytes.prototype), Symbol.toStringTag);
   const mostText = 100_000;
   const mostBytes = 10_000;
+  // Of what a page says by itself, to know it again.
+  const mostTold = 300;
   const digits = '0123456789abcdef';
 
   let isHolding = holds;
   let lastId = 0;
+  let told = 0;
   const held = { __proto__: null };
   const tell = (kind, id = 0, address = '', content = '') =>
     binding(`${secret}\n${kind}\n${id}\n${address}\n${content}`);
@@ -87,6 +90,7 @@ export default function (bindingName, receiverName, secret, holds) {
 
   const send = replace(WebSocket, 'send', (own, socket, args) => {
     if (args.length === 0 || apply(stateOf, socket, []) !== 1) return apply(own, socket, args);
+    if (!isHolding && ++told > mostTold) return apply(own, socket, args);
     const { data, content } = read(args[0]);
     if (isHolding) held[++lastId] = { socket, data, closing: undefined };
     tell(isHolding ? 'held' : 'sent', lastId, apply(addressOf, socket, []), content);

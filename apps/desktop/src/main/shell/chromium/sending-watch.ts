@@ -74,6 +74,12 @@ export class SendingWatch {
     await send('Fetch.enable');
   }
 
+  /** The browser has ended, and tells nothing any more of what it had open. */
+  forget(): void {
+    this.#parts.clear();
+    this.#frames.clear();
+  }
+
   readonly watchWorker = (target: Target): TargetListener => this.#adopt(target, undefined);
 
   /** Part of the set-up burst of a new target; answers what takes its events. */
