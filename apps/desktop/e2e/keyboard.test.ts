@@ -77,11 +77,14 @@ test('a chat is started and read, its questions are answered, and what it made i
 
   const log = page.getByRole('log');
   const top = () => log.evaluate(({ scrollTop }) => scrollTop);
-  const atEnd = await top();
+  const hiddenBelow = () =>
+    log.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  await expect.poll(top).toBeGreaterThan(0);
+  await expect.poll(hiddenBelow).toBeLessThan(20);
   await press('PageUp');
-  await expect.poll(top).toBeLessThan(atEnd);
+  await expect.poll(hiddenBelow).toBeGreaterThan(100);
   await press('End');
-  await expect.poll(top).toBe(atEnd);
+  await expect.poll(hiddenBelow).toBeLessThan(20);
   await press('Control+3');
   await tabTo('Copy');
   await press('Enter');
@@ -173,7 +176,7 @@ test.each<[place: string, enter: () => Promise<void>]>([
     if ((await page.locator(`${OPEN}, #air:not([inert])`).count()) > 0) await press('Escape');
     else if ((await closers.count()) > 0) await closers.last().click({ timeout: 1000 });
     else if (!page.url().includes(encodeURIComponent(chat))) await go(chat);
-    else return draftOf(page);
+    else return (await page.locator('[data-editor]').innerText({ timeout: 1000 })).trim();
     return undefined;
   };
   const toChat = () => expect.poll(() => comeBack().catch(() => undefined)).toBe('Half a thought');
@@ -192,4 +195,40 @@ test.each<[place: string, enter: () => Promise<void>]>([
   expect([place === 'a message' ? { ...first, permissionMode: before[0]!.permissionMode } : first, ...others]).toEqual(
     before,
   );
+});
+
+test('on the canvas blocks are connected, their frame gets a name, and a question is answered', async () => {
+  const { page } = desktop;
+  const canvas = page.locator('#air');
+  await press('Control+e');
+  await canvas.locator('[data-air-plane]').waitFor();
+  await tabTo(/^Block$/);
+  await press('Enter');
+  await page.keyboard.type('Collect the figures');
+  await press('Escape', 'Tab', 'Shift+F10');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.type('Connect a new b');
+  await press('Enter');
+  await page.keyboard.type('Now split it into chapters');
+  await canvas.getByText('Now split it into chapters').waitFor();
+  await press('Escape', 'Control+a', 'Control+g');
+  await tabTo(/^More$/);
+  await press('Enter');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.type('Ren');
+  await press('Enter');
+  await page.keyboard.type('Report');
+  await press('Enter');
+  await canvas.getByRole('group', { name: 'Report' }).waitFor();
+  expect(await canvas.locator('.react-flow__edge').count()).toBe(1);
+
+  desktop.answer(call('Bash', { command: 'touch made' }), { text: 'It is made.' });
+  await press('Control+n');
+  await canvas.locator('[data-editor] :focus').waitFor();
+  await page.keyboard.type('Make it');
+  await press('Enter');
+  await button(page, 'Allow').waitFor();
+  await press('Control+3');
+  await answer('Allow');
+  await canvas.getByText('It is made.').waitFor();
 });

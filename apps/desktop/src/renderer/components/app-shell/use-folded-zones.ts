@@ -1,7 +1,8 @@
 import { takeFocus } from '@velto/ui/focus';
-import { useEffect } from 'react';
+import { useEffect, useRef } from 'react';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../shared/navigation-state.ts';
 import { buildRouteFromNavigationState } from '../../../shared/route-navigation.ts';
+import type { Route } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigation } from '../../context/NavigationContext.tsx';
@@ -26,8 +27,15 @@ export function useFoldedZones({ isFocusMode, toggleFocusMode, toggleSidebar }: 
     if (isCompactMode || isBoardState(navigationState))
       navigate(buildRouteFromNavigationState(state), { skipAutoSelect: isCompactMode });
   };
-  const latest = useLatest({ sidebar: toggleSidebar, navigator: showList });
-  useEffect(() => onZoneWanted((zone) => zone !== 'chat' && latest()[zone]()), [latest]);
+  // In a narrow window the list takes the place of the page that one comes from.
+  const lastPage = useRef<Route>(undefined);
+  useEffect(() => {
+    const route = buildRouteFromNavigationState(navigationState);
+    if (route !== buildRouteFromNavigationState(withoutDetails(navigationState))) lastPage.current = route;
+  }, [navigationState]);
+  const showPage = () => lastPage.current && navigate(lastPage.current);
+  const latest = useLatest({ sidebar: toggleSidebar, navigator: showList, chat: showPage });
+  useEffect(() => onZoneWanted((zone) => latest()[zone]()), [latest]);
   const search = () => {
     const field = findPageSearch();
     if (!field) return bringIntoView('navigator', () => registry.execute('app.search'));

@@ -1,6 +1,7 @@
 import { takeFocus } from '@velto/ui/focus';
 import { matchesHotkey } from '../../../actions/hotkeys.ts';
 import { enterChat } from '../../../lib/focus/enter-chat.ts';
+import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { stopsIn } from '../../../lib/focus/stops.ts';
 import type { Card } from './cards.ts';
 import type { PlaneCommands } from './plane-commands.ts';
@@ -55,13 +56,16 @@ export function tabOutOf(keyed: Stops, event: KeyboardEvent): boolean {
   return tabToNext(keyed, keyed.plane.cardOf(card.dataset.dragId), false) || tabToTools();
 }
 
-/** Leads into the card in hand, and there from the message to what one reads. */
+/** Leads to the message of the card in hand, or of the assistant, and from there to what one answers or reads. */
 export function enterCard({ state, plane }: Stops, open: (card: Card) => void): void {
-  const card = plane.cardOf(idInHand(state));
-  const element = cardElement(card?.id);
-  if (!card || !element) takeFocus(planeElement());
-  else if (enterChat(element)) return;
-  else if (!card.group) takeFocus(stopsIn(element)[0], { focusVisible: true });
-  else if (element.querySelector('[data-editor]')) plane.writeIn(card.id);
-  else open(card);
+  const assistant = document.activeElement?.closest('[data-air-panel]:has([data-composer])');
+  const card = assistant ? undefined : plane.cardOf(idInHand(state));
+  const chat = assistant ?? cardElement(card?.id);
+  if (!chat) return takeFocus(planeElement());
+  if (enterChat(chat)) return undefined;
+  const composer = chat.querySelector<HTMLElement>('[data-composer]');
+  if (composer && !composer.contains(document.activeElement))
+    return dispatchFocusInputEvent({ sessionId: composer.dataset.composer });
+  if (card?.group && !composer) return open(card);
+  return takeFocus(stopsIn(chat)[0], { focusVisible: true });
 }
