@@ -35,7 +35,8 @@ async function readNotes(page: PDFPageProxy): Promise<string> {
 export interface PdfText {
   /** Empty where the pages are pictures. */
   text: string;
-  pages: number;
+  /** None for one that is encrypted: anybody may be able to read it, but providers refuse it. */
+  pages?: number;
 }
 
 type Target = Parameters<PDFPageProxy['render']>[0];
@@ -106,5 +107,7 @@ export async function readPdf(bytes: Buffer, drawingsTo?: string): Promise<PdfTe
       hasWords = true;
     }
   }
-  return { text: hasWords ? text.trim() : '', pages: pdf.numPages };
+  const { info } = await pdf.getMetadata();
+  const isEncrypted = Boolean((info as { EncryptFilterName?: string }).EncryptFilterName);
+  return { text: hasWords ? text.trim() : '', pages: isEncrypted ? undefined : pdf.numPages };
 }

@@ -42,6 +42,8 @@ function readOnce(path: string, bytes: Buffer): ReturnType<typeof readOfficeFile
   const key = createHash('sha256').update(extname(path)).update(bytes).digest('hex');
   const reading = remembered.get(key) ?? readOfficeFile(path);
   remembered.set(key, reading);
+  // A busy machine may have taken too long, and does better next time.
+  reading.catch(() => remembered.delete(key));
   if (remembered.size > MOST_REMEMBERED) remembered.delete(remembered.keys().next().value!);
   return reading;
 }
