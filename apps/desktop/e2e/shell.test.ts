@@ -146,6 +146,20 @@ test('what the window remembers outlasts a start at which another program holds 
   expect(new URL(desktop.page.url()).origin).toBe(origin);
 });
 
+test('a start keeps the unused chat that its window shows, and no other', async () => {
+  const left = await desktop.page.evaluate(async () => {
+    const workspaceId = (await desktopAPI.getWindowWorkspace())!;
+    return (await desktopAPI.createSession(workspaceId, { goesUnused: true })).id;
+  });
+  await button('New chat').first().click();
+  await expect.poll(() => desktop.page.url()).toMatch(/allSessions%2Fsession%2F/);
+  const listed = () => desktop.page.evaluate(async () => (await desktopAPI.getSessions()).map(({ id }) => id));
+  const before = await listed();
+  await desktop.restart();
+  await expect.poll(listed).toEqual(expect.not.arrayContaining([left]));
+  expect((await listed()).toSorted()).toEqual(before.filter((id) => id !== left).toSorted());
+});
+
 test('in a narrow window the list waits behind the chat, and the menu is a sheet', async () => {
   const { page } = desktop;
   await page.setViewportSize({ width: 360, height: 700 });

@@ -18,6 +18,8 @@ export const sessionAtomFamily = atomFamily((sessionId: string) =>
 );
 /** Lists read this map and never a session's messages. */
 export const sessionMetaMapAtom = atom<ReadonlyMap<string, SessionMeta>>(new Map());
+/** A session that isn't listed is gone then. The rest of a long list comes late, as does that of a drive that is away. */
+export const isListWholeAtom = atom(false);
 /** One record of the list, for a screen that the other sessions don't concern. */
 export const sessionMetaAtomFamily = atomFamily((id: string) => atom((get) => get(sessionMetaMapAtom).get(id)));
 export const sessionIdsAtom = atom<readonly string[]>([]);

@@ -1,4 +1,3 @@
-import { FIRST_SESSIONS } from '@velto/shared/protocol/first-sessions';
 import {
   DEFAULT_NAVIGATION_STATE,
   getSessionFilterKey,
@@ -20,7 +19,7 @@ import {
   type PanelTarget,
 } from '../../atoms/panel-stack.ts';
 import { viewFiltersAtomFamily } from '../../atoms/sessions/session-list.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
+import { isListWholeAtom, sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
 import { scopedProjectIdAtom, settingsScopeAtom } from '../../atoms/shell.ts';
 import { labelsAtom, skillsAtom, sourcesAtom, viewsAtom } from '../../atoms/entities/workspace-entities.ts';
 import { noteUnaskedPage } from '../focus/aim.ts';
@@ -104,10 +103,9 @@ export class PanelNavigator {
   }
 
   readonly #isOfGoneChat = ({ route }: PanelTarget): boolean => {
-    const sessions = this.#options.store.get(sessionMetaMapAtom);
+    const { store } = this.#options;
     const sessionId = parseSessionIdFromRoute(route);
-    // With exactly so many, the rest of a long list may still be on its way; with none, the drive may be away.
-    return sessionId !== null && !sessions.has(sessionId) && ![0, FIRST_SESSIONS].includes(sessions.size);
+    return sessionId !== null && store.get(isListWholeAtom) && !store.get(sessionMetaMapAtom).has(sessionId);
   };
 
   /** However it came into focus: else a click on "All chats" would put another chat in its place. */

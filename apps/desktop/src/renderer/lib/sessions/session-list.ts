@@ -9,6 +9,7 @@ import { findUnsentMessages } from '../../atoms/sessions/merge-messages.ts';
 import { sessionOptionsAtom } from '../../atoms/sessions/session-requests.ts';
 import {
   initializeSessionsAtom,
+  isListWholeAtom,
   loadedSessionsAtom,
   refreshSessionsMetadataAtom,
   removeSessionAtom,
@@ -89,6 +90,17 @@ function askForOpenRequests(sessions: Session[]): void {
   void Promise.allSettled(working.map(({ id }) => desktopApi().getSessionMessages(id, 1)));
 }
 
+/** No chats are listed either while it is away. */
+async function isFolderThere(store: Store): Promise<boolean> {
+  const workspaceId = store.get(windowWorkspaceIdAtom);
+  const isAway =
+    workspaceId &&
+    (await desktopApi()
+      .isWorkspaceAway(workspaceId)
+      .catch(() => true));
+  return isAway === false;
+}
+
 /** The first list of a workspace. Of a very long one, `onUsable` is called when its top is there. */
 export async function loadSessions(store: Store, onUsable: () => void): Promise<void> {
   const sessions = await fetchFirstSessions(getOpenIds(store));
@@ -96,9 +108,12 @@ export async function loadSessions(store: Store, onUsable: () => void): Promise<
   const options = sessions.map((session) => [session.id, optionsOf(session)] as const);
   store.set(sessionOptionsAtom, new Map(options.filter((entry): entry is [string, SessionOptions] => !!entry[1])));
   askForOpenRequests(sessions);
-  if (sessions.length !== FIRST_SESSIONS) return;
+  const isWhole = sessions.length !== FIRST_SESSIONS;
+  store.set(isListWholeAtom, isWhole && (sessions.length > 0 || (await isFolderThere(store))));
+  if (isWhole) return;
   onUsable();
   await loadOlderSessions(store);
+  store.set(isListWholeAtom, true);
 }
 
 /** Brings list records up to date without dropping what is loaded. */
