@@ -1,6 +1,8 @@
-import { fireEvent, render, renderHook, screen } from '@testing-library/react';
-import { expect, test } from 'vitest';
+import { cleanup, fireEvent, render, renderHook, screen } from '@testing-library/react';
+import { afterEach, expect, test } from 'vitest';
 import { useStrayFiles } from './use-stray-files.ts';
+
+afterEach(cleanup);
 
 test('a link that is dropped beside all fields is not left to the browser, which would open it', () => {
   renderHook(useStrayFiles);
