@@ -37,8 +37,11 @@ interface Failure {
   said?: Said;
 }
 
-/** The reason of a failed call, for the user. */
+/** The reason of a failed call, for the user. It can be what was thrown, or the answer that says so in its `error`. */
 export function describeFailure(failure: unknown, said = (failure as Failure | null)?.said): string | undefined {
+  if (isRecord(failure) && !(failure instanceof Error)) {
+    return describeFailure(failure.error, typeof failure.error === 'string' ? said : undefined);
+  }
   const text = failure instanceof Error ? failure.message : failure;
   return typeof text === 'string' && text.trim() ? translateEngineText(text, said) : undefined;
 }

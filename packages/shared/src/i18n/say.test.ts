@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest';
-import { EngineError, quote, reasonOf, say, tell } from './say.ts';
+import { EngineError, quote, reasonOf, say, tell, tellFailure } from './say.ts';
 import { describeFailure, translateEngineText } from './engine-text.ts';
 import { i18n } from './instance.ts';
 import { setupI18n } from './setup.ts';
@@ -41,4 +41,5 @@ it('tells the reason of a failed call by its key, whatever its words were', asyn
   await setupI18n().changeLanguage('de');
   const error = Object.assign(new Error('Worded anew'), { said: { 'Worded anew': { key: 'engine.connection.gone' } } });
   expect(describeFailure(error)).toBe('Verbindung nicht gefunden');
+  expect(describeFailure(tellFailure(error))).toBe('Verbindung nicht gefunden');
 });

@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { StyledDropdownMenuSeparator } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { Power, PowerOff, Trash2 } from 'lucide-react';
@@ -11,6 +10,7 @@ import { confirm } from '../ui/confirm.ts';
 import { MenuEntry } from '../ui/menu-entry.tsx';
 import { toast } from '../ui/toaster.tsx';
 import { automationCalls } from './use-automations.ts';
+import { failWith } from '../ui/show-failure.ts';
 
 const { useSelection } = automationSelection;
 
@@ -31,7 +31,7 @@ export function BatchAutomationMenu() {
       await act(automationCalls(activeWorkspaceId, automation)).catch((failure) => failures.push(failure));
     }
     if (failures.length < total) toast(t(doneKey, { total: total - failures.length }));
-    if (failures.length > 0) toast.error(t('toast.actionFailed'), { description: describeFailure(failures[0]) });
+    if (failures.length > 0) failWith(t('toast.actionFailed'))(failures[0]);
   };
   const toggle = () =>
     runAll(areEnabled ? 'automations.batchDisabled' : 'automations.batchEnabled', (calls) =>

@@ -65,7 +65,7 @@ export function useAutomations(workspaceId: string) {
         try {
           const { results } = await desktopApi().replayAutomation(workspaceId, id, event);
           const failed = results.find(({ success }) => !success);
-          if (failed) toast.error(t('toast.replayFailed'), { description: describeFailure(failed.error) });
+          if (failed) failWith(t('toast.replayFailed'))(failed);
           else toast.success(t('toast.webhookReplayCompleted'));
         } catch (failure) {
           failWith(t('toast.replayFailed'))(failure);

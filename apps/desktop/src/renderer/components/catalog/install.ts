@@ -4,13 +4,13 @@ import type {
   SkillCatalogEntry,
   ToolCatalogEntry,
 } from '@velto/shared/catalog/types';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { CreateSourceInput } from '@velto/shared/sources/types';
 import { onOwnClock } from '../../lib/automations/own-clock.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { toast } from '../ui/toaster.tsx';
 import { isWebAddress, requiredSecrets, taglineOf, type AnyCatalogEntry } from './catalog-entries.ts';
+import { failWith } from '../ui/show-failure.ts';
 
 export type TypedValues = Record<string, string>;
 
@@ -54,10 +54,10 @@ function describeSource(entry: ToolCatalogEntry, name: string, plain: TypedValue
 }
 
 async function authorize(sourceSlug: string, name: string): Promise<void> {
-  const { success, error } = await desktopApi()
+  const result = await desktopApi()
     .performOAuth({ sourceSlug })
-    .catch((failure: unknown) => ({ success: false, error: failure }));
-  if (!success) toast.error(i18n.t('catalog.authIncomplete', { name }), { description: describeFailure(error) });
+    .catch((error: unknown) => ({ success: false, error }));
+  if (!result.success) failWith(i18n.t('catalog.authIncomplete', { name }))(result);
 }
 
 /**

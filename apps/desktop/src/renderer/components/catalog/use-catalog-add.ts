@@ -1,5 +1,4 @@
 import type { CatalogDomain } from '@velto/shared/catalog/types';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
 import { automationLists } from '../../atoms/entities/automations.ts';
@@ -9,6 +8,7 @@ import { useEntityList, useSkills, useSources } from '../../hooks/use-workspace-
 import { toast } from '../ui/toaster.tsx';
 import type { AnyCatalogEntry } from './catalog-entries.ts';
 import { CatalogInstaller, type TypedValues } from './install.ts';
+import { failWith } from '../ui/show-failure.ts';
 
 export interface CatalogAdd {
   existingKeys: ReadonlySet<string>;
@@ -37,7 +37,7 @@ export function useCatalogAdd(domain: CatalogDomain): CatalogAdd {
       toast.success(t('catalog.added', { name }));
       return true;
     } catch (error) {
-      toast.error(t('catalog.addFailed', { name }), { description: describeFailure(error) });
+      failWith(t('catalog.addFailed', { name }))(error);
       return false;
     }
   };

@@ -1,5 +1,4 @@
 import { isSessionConnectionUnavailable } from '@velto/shared/config/llm/llm-connections';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { parseLabelEntry } from '@velto/shared/labels/values';
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import { useAtomValue, useSetAtom } from 'jotai';
@@ -18,6 +17,7 @@ import { useLatest } from '../../lib/use-latest.ts';
 import { useSessionStatuses } from '../entities/statuses/session-status.tsx';
 import { toast } from '../ui/toaster.tsx';
 import type { FreeFormInputProps } from './composer/composer-props.ts';
+import { failWith } from '../ui/show-failure.ts';
 
 /** A project folder brings skills of its own. */
 function useSkillsOfFolder(folder?: string): LoadedSkill[] {
@@ -84,7 +84,7 @@ export function useSessionComposer(session: Session) {
   const askForLabel = useSetAtom(newLabelAtom);
   const { id, workspaceId, labels = [], tokenUsage } = session;
   const { options, setOptions, setPermissionMode } = useSessionOptionsFor(id);
-  const fail = (error: unknown) => void toast.error(t('toast.actionFailed'), { description: describeFailure(error) });
+  const fail = (error: unknown) => failWith(t('toast.actionFailed'))(error);
   // The agent can set some while the user names a new one.
   const latestLabels = useLatest(labels);
   const addLabel = (labelId: string) => {

@@ -1,10 +1,9 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { useCallback, useEffect, useRef, useState, type ChangeEvent, type KeyboardEvent } from 'react';
 import { beforeClose } from '../../lib/before-close.ts';
 import { useLatest } from '../../lib/use-latest.ts';
 import { holdUnsaved } from '../ui/hold-unsaved.tsx';
-import { toast } from '../ui/toaster.tsx';
+import { failWith } from '../ui/show-failure.ts';
 
 type Field = HTMLInputElement | HTMLTextAreaElement;
 
@@ -36,7 +35,7 @@ export function useSavedField(saved: string, save: (text: string) => Promise<unk
       if (lastSent.current !== text) return;
       unsent.current ??= text;
       if (isGone.current) return holdUnsaved(text, latestSave(), error);
-      toast.error(i18n.t('toast.notSaved'), { description: describeFailure(error) });
+      failWith(i18n.t('toast.notSaved'))(error);
     }
   }, [latestSave]);
 

@@ -1,8 +1,7 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { RenameDialog } from './rename-dialog.tsx';
-import { toast } from './toaster.tsx';
+import { failWith } from './show-failure.ts';
 
 interface NameDialogProps {
   title: string;
@@ -24,7 +23,7 @@ export function NameDialog({ initialValue = '', failureTitle, onSave, onClose, .
   const [isSaving, setSaving] = useState(false);
   const fail = (error: unknown) => {
     setSaving(false);
-    toast.error(failureTitle ?? t('toast.actionFailed'), { description: describeFailure(error) });
+    failWith(failureTitle ?? t('toast.actionFailed'))(error);
   };
   const save = () => {
     setSaving(true);

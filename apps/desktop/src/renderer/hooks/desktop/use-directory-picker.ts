@@ -1,10 +1,9 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { useState } from 'react';
-import { toast } from '../../components/ui/toaster.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { useTransportConnectionState } from './use-transport-connection-state.ts';
+import { failWith } from '../../components/ui/show-failure.ts';
 
 export interface DirectoryPicker {
   pickDirectory: () => Promise<void>;
@@ -40,7 +39,7 @@ export function useDirectoryPicker(
     } catch (error) {
       if (canBrowseHere && (error as { code?: string }).code === 'CAPABILITY_UNAVAILABLE')
         return setShowServerBrowser(true);
-      toast.error(i18n.t('toast.failedToOpenFolderPicker'), { description: describeFailure(error) });
+      failWith(i18n.t('toast.failedToOpenFolderPicker'))(error);
     }
   };
   return {

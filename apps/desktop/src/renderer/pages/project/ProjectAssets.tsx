@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { ProjectAsset } from '@velto/shared/projects/types';
 import { escapeToLine, IconButton, Spinner } from '@velto/ui';
@@ -9,8 +8,7 @@ import { Thumb } from '../../components/files/views/Thumb.tsx';
 import { Info_Alert, Info_Section } from '../../components/info/index.ts';
 import { Button } from '../../components/ui/button.tsx';
 import { confirmDeletion } from '../../components/ui/confirm.ts';
-import { showFailure } from '../../components/ui/show-failure.ts';
-import { toast } from '../../components/ui/toaster.tsx';
+import { failWith, showFailure } from '../../components/ui/show-failure.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useAnswer } from '../../hooks/use-answer.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -27,7 +25,7 @@ async function uploadAsset(workspaceId: string, slug: string, file: File): Promi
       throw new Error(i18n.t('projectInfo.tooLarge', { size: formatSize(MAX_ASSET_SIZE) }));
     await desktopApi().uploadProjectAsset(workspaceId, slug, { filename: file.name, base64: await toBase64(file) });
   } catch (error) {
-    toast.error(i18n.t('catalog.addFailed', { name: file.name }), { description: describeFailure(error) });
+    failWith(i18n.t('catalog.addFailed', { name: file.name }))(error);
   }
 }
 

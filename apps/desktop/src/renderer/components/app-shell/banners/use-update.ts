@@ -1,9 +1,8 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useUpdateChecker } from '../../../hooks/desktop/use-update-checker.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../ui/show-failure.ts';
 
 const ignore = () => undefined;
 
@@ -25,7 +24,7 @@ export function useUpdate() {
   const version = info?.latestVersion;
   if (!info?.available || !version || version === dismissed) return null;
   const fail = (error: unknown) => {
-    toast.error(t('update.installFailed'), { description: describeFailure(error) });
+    failWith(t('update.installFailed'))(error);
   };
   return {
     version,

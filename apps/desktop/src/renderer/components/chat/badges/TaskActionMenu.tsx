@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { cn, escapeToLine, PopupMenu, Spinner, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { ChevronDown, CircleCheck, CircleX, ScrollText, Square, TriangleAlert } from 'lucide-react';
 import { useRef } from 'react';
@@ -8,6 +7,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useNow } from '../../../lib/use-interval.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { formatElapsed, shortenId } from './task-display.ts';
+import { failWith } from '../../ui/show-failure.ts';
 
 const TYPE_KEYS = { agent: 'chat.taskTypeAgent', shell: 'chat.taskTypeShell', workflow: 'chat.taskTypeWorkflow' };
 const ENDINGS = {
@@ -59,7 +59,7 @@ export function TaskActionMenu({ task, onKillTask, onShowTerminalOverlay }: Task
         toast.success(t('toast.taskOutputCopied'));
       } else toast.info(t('chat.noOutputYet'));
     } catch (failure) {
-      toast.error(t('toast.failedToLoadTaskOutput'), { description: describeFailure(failure) });
+      failWith(t('toast.failedToLoadTaskOutput'))(failure);
     }
   };
   return (

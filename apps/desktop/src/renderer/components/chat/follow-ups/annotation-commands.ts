@@ -1,19 +1,18 @@
 import type { AnnotationV1 } from '@velto/core/index';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
 import { metaAsSent, metaWithNote } from '@velto/ui';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { toast } from '../../ui/toaster.tsx';
 import type { PendingFollowUpAnnotation } from './follow-ups.ts';
+import { failWith } from '../../ui/show-failure.ts';
 
 async function run(sessionId: string, command: SessionCommand, failureTitle: string): Promise<boolean> {
   try {
     await desktopApi().sessionCommand(sessionId, command);
     return true;
   } catch (failure) {
-    toast.error(failureTitle, { description: describeFailure(failure) });
+    failWith(failureTitle)(failure);
     return false;
   }
 }

@@ -13,6 +13,7 @@ import { CredentialForm } from '../../credential/CredentialForm.tsx';
 import { CredentialReceivers } from '../../credential/CredentialReceivers.tsx';
 import { Button } from '../../ui/button.tsx';
 import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../ui/show-failure.ts';
 
 /** The services as they call themselves; no language changes these names. */
 const PROVIDERS: Partial<Record<string, string>> = {
@@ -109,9 +110,9 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
     if (!authRequestId || !sourceSlug) return;
     setSigningIn(true);
     try {
-      const { success, error } = await desktopApi().performOAuth({ sourceSlug, sessionId, authRequestId });
-      if (!success)
-        toast.error(t('auth.signInFailed'), { description: describeFailure(error) ?? t('auth.signInNotStarted') });
+      const result = await desktopApi().performOAuth({ sourceSlug, sessionId, authRequestId });
+      if (!result.success)
+        toast.error(t('auth.signInFailed'), { description: describeFailure(result) ?? t('auth.signInNotStarted') });
     } catch (failure) {
       toast.error(t('auth.signInFailed'), { description: describeFailure(failure) ?? t('auth.browserNotOpened') });
     } finally {
@@ -188,7 +189,7 @@ export const AuthRequestCard = memo(function AuthRequestCard(props: AuthRequestC
       if (authRequestId && (await send(sessionId, authRequestId, response))) return true;
       toast.error(t('auth.nobodyWaits'));
     } catch (failure) {
-      toast.error(t('toast.actionFailed'), { description: describeFailure(failure) });
+      failWith(t('toast.actionFailed'))(failure);
     }
     return false;
   };

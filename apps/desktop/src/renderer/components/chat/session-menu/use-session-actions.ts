@@ -1,9 +1,8 @@
 import type { SessionCommand } from '@velto/shared/protocol/sessions';
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { useTranslation } from 'react-i18next';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { showFailure } from '../../ui/show-failure.ts';
+import { failWith, showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
 
 const REVERSIBLE = {
@@ -39,7 +38,7 @@ export function useSessionActions() {
   const refreshTitle = async (id: string) => {
     const result = await ask(id, { type: 'refreshTitle' });
     if (result?.success) toast.success(t('toast.titleRefreshed'), { description: result.title });
-    else toast.error(t('toast.failedToRefreshTitle'), { description: describeFailure(result?.error) });
+    else failWith(t('toast.failedToRefreshTitle'))(result);
   };
   const copyPath = async (id: string) => {
     const path = (await ask(id, { type: 'copyPath' }))?.path;

@@ -1,9 +1,8 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { Session } from '../../../../shared/types.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
-import { toast } from '../../ui/toaster.tsx';
+import { failWith } from '../../ui/show-failure.ts';
 
 export interface BranchOptions {
   newPanel?: boolean;
@@ -26,6 +25,6 @@ export async function branchFrom(
     const { id } = await createSession(session.workspaceId, { ...inherited, ...origin, name });
     navigate(routes.view.allSessions(id), { newPanel: resolveBranchNewPanelOption(options) });
   } catch (failure) {
-    toast.error(i18n.t('toast.couldNotCreateBranch'), { description: describeFailure(failure) });
+    failWith(i18n.t('toast.couldNotCreateBranch'))(failure);
   }
 }

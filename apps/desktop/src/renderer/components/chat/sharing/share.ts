@@ -47,7 +47,7 @@ async function run(sessionId: string, command: SessionCommand, failureTitle: str
     );
   if (!result.success)
     toast.error(failureTitle, {
-      description: describeFailure(result.error, result.said) ?? i18n.t('toast.unknownError'),
+      description: describeFailure(result) ?? i18n.t('toast.unknownError'),
     });
   return result;
 }

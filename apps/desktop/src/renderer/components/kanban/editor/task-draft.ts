@@ -1,4 +1,3 @@
-import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { TaskCreateResult, TaskGenerateResult, ValidationDto } from '@velto/shared/protocol/tasks';
 import { DEFERRED_NODE_KINDS, type TaskSpec } from '@velto/shared/tasks/spec';
@@ -11,6 +10,7 @@ import { confirmOverwrite } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { discardDraft, requestPlan } from './request-plan.ts';
 import { buildSpec, lacksPrompt, takePlan, type SpecForm } from './task-spec-form.ts';
+import { failWith } from '../../ui/show-failure.ts';
 
 export interface DraftState {
   form: SpecForm;
@@ -37,8 +37,7 @@ function warnOfDeferredFeatures({ nodes }: TaskSpec): void {
   toast.warning(i18n.t('tasks.toastDeferredFeatures'), { description });
 }
 
-const showFailed = (error: unknown) =>
-  toast.error(i18n.t('tasks.toastCreateFailed'), { description: describeFailure(error) });
+const showFailed = (error: unknown) => failWith(i18n.t('tasks.toastCreateFailed'))(error);
 const showInvalid = (validation: ValidationDto) =>
   toast.error(i18n.t('tasks.toastInvalid'), { description: describeFirstError(validation) });
 

@@ -18,11 +18,11 @@ function SourceSticker({ source, isLit }: { source: LoadedSource; isLit: boolean
   const resolveConnector = async () => {
     if ((mcp?.authType ?? api?.authType) !== 'oauth') return void toast.info(t('air.connectors.needsSetup', { name }));
     setUnderWay(true);
-    const { success, error } = await desktopApi()
+    const result = await desktopApi()
       .performOAuth({ sourceSlug: slug })
-      .catch((failure: unknown) => ({ success: false, error: failure }));
+      .catch((error: unknown) => ({ success: false, error }));
     setUnderWay(false);
-    if (!success) toast.error(describeFailure(error) ?? t('air.connectors.signInFailed'));
+    if (!result.success) toast.error(describeFailure(result) ?? t('air.connectors.signInFailed'));
   };
   const fix = { label: t('air.connectors.needsSignIn', { name }), isUnderWay, start: () => void resolveConnector() };
   return (
