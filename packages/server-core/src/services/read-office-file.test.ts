@@ -75,6 +75,7 @@ it.each([
   ['defines entities', 'a.docx', word('<!DOCTYPE a [<!ENTITY b "&c;&c;">]><a>&b;</a>'), 'entities of its own'],
   ['repeats a cell without end', 'a.ods', openSheet('<table-row number-rows-repeated="99999999">'), 'unpacks to more'],
   ['is cut off', 'a.pptx', word('<w:p/>').subarray(0, 40), 'damaged'],
+  ['is an old one and cut off', 'a.doc', readFileSync(pathOfDocument('letter.doc')).subarray(0, 3000), 'damaged'],
   ['has a password', 'a.docx', container({ EncryptedPackage: Buffer.alloc(600) }), 'password'],
 ])('refuses a document that %s', async (_, name, bytes, reason) => {
   await expect(readDocument(name, bytes)).rejects.toThrow(reason);

@@ -1,4 +1,5 @@
 import { CFB } from '@e965/xlsx';
+import { engineError } from '@velto/shared/i18n/say';
 
 interface Container {
   FullPaths: string[];
@@ -10,10 +11,15 @@ export class Compound {
   readonly #parts: ReadonlyMap<string, Buffer>;
 
   constructor(bytes: Buffer) {
-    const { FullPaths: paths, FileIndex: files } = CFB.read(bytes, { type: 'buffer' }) as Container;
-    this.#parts = new Map(
-      paths.map((path, index) => [path.slice(path.indexOf('/') + 1), Buffer.from(files[index]?.content ?? [])]),
-    );
+    try {
+      const { FullPaths: paths, FileIndex: files } = CFB.read(bytes, { type: 'buffer' }) as Container;
+      this.#parts = new Map(
+        paths.map((path, index) => [path.slice(path.indexOf('/') + 1), Buffer.from(files[index]?.content ?? [])]),
+      );
+    } catch {
+      // The library stumbles over a broken directory, and says only where.
+      throw engineError('engine.document.damaged');
+    }
   }
 
   get names(): string[] {
