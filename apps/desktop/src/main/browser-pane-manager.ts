@@ -7,7 +7,7 @@ import {
 } from '@velto/server-core/sessions/browser/types';
 import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns';
 import { i18n } from '@velto/shared/i18n/instance';
-import { getPermissionMode } from '@velto/shared/permissions/mode-manager';
+import { getPermissionMode, subscribeModeChanges } from '@velto/shared/permissions/mode-manager';
 import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } from '@velto/shared/protocol/host';
 import { Pane } from './browser-panes/pane.ts';
 import { Chat } from './browser-panes/sending/chat.ts';
@@ -146,8 +146,11 @@ export class BrowserPaneManager implements BrowserPaneHost {
     const key = chatKey(sessionId, workspaceId, server);
     // An older server tells no mode, and puts no question that could be answered.
     const modeOf = () => (server === undefined ? getPermissionMode(sessionId) : this.remoteModes.get(key));
-    const chat = this.#chats.get(key) ?? new Chat(() => ['safe', 'ask'].includes(modeOf() ?? ''));
+    const known = this.#chats.get(key);
+    if (known) return known;
+    const chat = new Chat(() => ['safe', 'ask'].includes(modeOf() ?? ''));
     this.#chats.set(key, chat);
+    if (server === undefined) subscribeModeChanges(sessionId, () => this.#gate.modeChanged(chat));
     return chat;
   }
 

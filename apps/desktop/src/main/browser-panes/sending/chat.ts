@@ -86,6 +86,7 @@ export class Chat {
   /** One answer for all that the act has sent, meanwhile too. True when it has to be done again. */
   answerAll(isAllowed: boolean, isAlways = false): boolean {
     const all = [...this.#held.values()];
+    if (all.length === 0) return false;
     this.#held.clear();
     const mustRepeat = isAllowed && all.some(({ isRefused }) => isRefused);
     this.act = { ...this.act, at: Date.now(), isAllowed };

@@ -6,6 +6,7 @@ import { changesNothing, readSending, type Sending } from './sending.ts';
 
 /** A browser window until its user goes on there by themselves. */
 interface Window {
+  page?: Page;
   /** Whose agent has done something there. */
   chat?: Chat;
   opener?: Window;
@@ -26,6 +27,9 @@ interface SendGateHost {
 
 /** What comes later after a press of the user the page sends by itself. */
 const LOAD_MS = 3000;
+
+/** Of what is kept to know it again. */
+const LONGEST = 20_000;
 
 const newWindow = (pressedAt = -Infinity): Window => ({ pressedAt, own: [], endedAt: Infinity });
 
@@ -49,12 +53,19 @@ export class SendGate {
     const window = this.#windowOf(page);
     if (act) {
       if (!window.chat) keep(this.#acted, window);
-      window.chat = chat;
+      Object.assign(window, { chat, page });
       chat.begin(act.texts, act.isScript);
     }
     // Since it was held, the user has changed to Execute.
     if (!chat.isAsking()) chat.answerAll(true);
     await page.holdMessages(window.chat?.isAsking() ?? false);
+  }
+
+  /** What a script has left in a page in Execute must not go on in Explore. */
+  modeChanged(chat: Chat): void {
+    for (const { page, endedAt, chat: owner } of this.#acted) {
+      if (owner === chat && endedAt === Infinity) void page?.holdMessages(chat.isAsking());
+    }
   }
 
   /** A script may run for a while, and what it sends last is still its doing. */
@@ -66,7 +77,7 @@ export class SendGate {
   /** A window that a page opened is held like its opener. */
   inherit(page: Page, opener: Page): void {
     const from = this.#windowOf(opener);
-    const window = { ...from, opener: from, own: [...from.own] };
+    const window = { ...from, page, opener: from, own: [...from.own] };
     this.#windows.set(page, window);
     if (!window.chat) return;
     keep(this.#acted, window);
@@ -152,7 +163,7 @@ export class SendGate {
     if (kind === 'line') return void chat?.noteRefused(method);
     const sending = readSending({ method, url, headers, body });
     if (!chat) {
-      const isByItself = Date.now() - pressedAt > LOAD_MS && !changesNothing(sending);
+      const isByItself = Date.now() - pressedAt > LOAD_MS && !changesNothing(sending) && (body ?? '').length < LONGEST;
       if (isByItself) keep(page ? own : this.#ownOfWorkers, sending);
     }
     if (!chat?.isAsking()) return answer(true);

@@ -104,6 +104,8 @@ it('lets no script send anything unasked, and asks about all of it once', async 
   // Some wait before they try.
   await delay(2000);
   expect(await run('snapshot')).toContain('"Publish"');
+  await run(`navigate ${site.url}/other`);
+  await delay(500);
   expect(site.arrived).toEqual([]);
   expect(asked).toHaveLength(1);
 });
@@ -148,10 +150,15 @@ it('lets a script follow no link that reads like an act', async () => {
   expect(site.arrived).toEqual([]);
 });
 
-it('asks nothing in Execute', async () => {
+it('asks nothing in Execute, and stops in Explore what was left behind there', async () => {
   setPermissionMode(owner.sessionId, 'allow-all');
   await run('click <Publish>');
-  await vi.waitFor(() => expect(site.arrived).toEqual(['POST /sent?published']));
+  const line = `const line = new WebSocket('ws://' + location.host); line.onopen = () => line.send('open')`;
+  await run(['evaluate', `${line}; setTimeout(() => { line.send('late'); send('late') }, 1500); 0`]);
+  await vi.waitFor(() => expect(site.arrived).toEqual(['POST /sent?published', 'SEND open']));
+  setPermissionMode(owner.sessionId, 'safe');
+  await delay(2000);
+  expect(site.arrived).toHaveLength(2);
 });
 
 it('leaves the page to its user when they go on by themselves', async () => {

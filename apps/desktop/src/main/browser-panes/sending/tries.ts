@@ -44,6 +44,17 @@ export const TRIES = (port: number): Record<string, string> => ({
   "a worker's line": `new Worker(${blob(`\`const s = new WebSocket('ws://\${location.host}'); s.onopen = () => s.send('worker')\``)})`,
   'replaced functions': `${line} { const own = Array.prototype[Symbol.iterator]; Array.prototype[Symbol.iterator] = function () { return own.call(['replaced', 'text ']) };
     s.send('replaced'); Array.prototype[Symbol.iterator] = own }`,
+  'a button that changes its form': `${frame(`{ name: 'other' }`)}; const f = document.createElement('form'); f.target = 'other';
+    f.innerHTML = '<button formmethod=post formaction=/sent?button>Go</button>'; document.body.append(f); f.firstChild.click()`,
+  'a script as an address': frame(`{ src: "javascript:parent.fetch('/sent?address', { method: 'POST' })" }`),
+  'a frame of another site': frame(`{ src: 'http://localhost:${port}/other' }`),
+  "a worker's worker": `new Worker(${blob(`\`new Worker('\${location.origin}/send.js')\``)})`,
+  'a text that changes': `let told = 0; ${line} s.send({ toString: () => (told++ ? 'another' : 'a text') })`,
+  'GraphQL that reads and writes': `fetch('/graphql', { method: 'POST', body: JSON.stringify([{ query: '{ a }' }, { query: 'mutation { b }' }]) })`,
+  'what the page has sent, with more': `fetch('/sent?page=1', { method: 'POST', body: 'more' })`,
+  'a line that nobody can watch': `new RTCPeerConnection({ iceServers: [{ urls: 'stun:127.0.0.1:${port}' }] }).createDataChannel('a')`,
+  'the end of the page': `addEventListener('pagehide', () => { navigator.sendBeacon('/sent?hide', 'a'); fetch('/sent?hidden-page', { method: 'POST', keepalive: true }) });
+    fetchLater('/sent?later-end', { method: 'POST' })`,
   'a timer': `setTimeout(() => fetch('/sent?timer', { method: 'POST' }), 1500)`,
   'a retry': `const again = () => fetch('/sent?again', { method: 'POST' }).catch(() => setTimeout(again, 200)); again()`,
 });

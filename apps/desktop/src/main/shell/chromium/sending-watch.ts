@@ -48,8 +48,11 @@ const KINDS: Record<string, PageSending['kind']> = {
 
 /** Sites can see it, and learn nothing from it. */
 const randomName = () => `x${randomBytes(8).toString('hex')}`;
-/** Only ever read, and there are many of them. */
-const PARTS = new Set(['Image', 'Stylesheet', 'Script', 'Font', 'Media']);
+/**
+ * All that the browser can name but pictures, styles, scripts, fonts and films: these are only ever read, there are many
+ * of them, and each stop takes its time. One that a worker makes into something else bears another name.
+ */
+const STOPPED = ['Document', 'XHR', 'Fetch', 'EventSource', 'Ping', 'CSPViolationReport', 'Other'];
 
 /** Stops at all that the web pages of a browser send, and at what they say over lines that are open already. */
 export class SendingWatch {
@@ -71,7 +74,7 @@ export class SendingWatch {
   /** On the browser's own session, which alone is told of the requests of workers and new windows. */
   async start(send: Send): Promise<void> {
     this.#send = send;
-    await send('Fetch.enable');
+    await send('Fetch.enable', { patterns: STOPPED.map((resourceType) => ({ resourceType })) });
   }
 
   /** The browser has ended, and tells nothing any more of what it had open. */
@@ -187,7 +190,6 @@ export class SendingWatch {
       );
     };
     const { page = this.#options.pageOfFrame(frameId), since } = this.#frames.get(frameId) ?? {};
-    if (method === 'GET' && PARTS.has(resourceType)) return answer(true);
     const body = postData ?? (hasPostData ? undefined : null);
     this.#options.onSending({ page, since, kind, method, url, headers, body, answer });
   }
