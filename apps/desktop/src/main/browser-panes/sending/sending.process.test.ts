@@ -3,11 +3,13 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
+import type { BrowserSnapshot } from '@velto/session-tools-core/browser-pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
 import { setPermissionMode } from '@velto/shared/permissions/mode-manager';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { startPanes } from '../panes-fixture.ts';
+import { dispatchCapability } from '../remote-requests.ts';
 import { TRIES } from './tries.ts';
 
 let panes: Awaited<ReturnType<typeof startPanes>>;
@@ -170,4 +172,27 @@ it('leaves the page to its user when they go on by themselves', async () => {
   // As by the browser's own means.
   await window.cdp('Page.navigate', { url: `${site.url}/other` });
   await vi.waitFor(() => expect(site.arrived).toEqual(['POST /sent?other']));
+});
+
+it('holds for an agent on another server by the mode that it tells, and for an older one not at all', async () => {
+  const server = { url: 'wss://far.example', remoteWorkspaceId: 'far' };
+  const ask = (permissionMode: string | undefined, method: string, ...args: unknown[]) =>
+    dispatchCapability(
+      panes.manager,
+      { v: 1, method, args, sessionId: 'far chat', workspaceId: 'far', permissionMode },
+      server,
+    );
+  const id = await ask('ask', 'createForSession');
+  await ask('ask', 'navigate', id, site.url);
+  const { nodes } = (await ask('ask', 'getAccessibilitySnapshot', id, ['publish'])) as BrowserSnapshot;
+  const press = (mode?: string) => ask(mode, 'clickElement', id, nodes.find(({ name }) => name === 'Publish')!.ref);
+  await press('ask');
+  await vi.waitFor(async () =>
+    expect(await ask('ask', 'pendingSends')).toMatchObject({ waiting: [{ action: 'send' }] }),
+  );
+  expect(site.arrived).toEqual([loaded]);
+  await ask('ask', 'unbindAllForSession');
+  await press();
+  await vi.waitFor(() => expect(site.arrived).toEqual([loaded, 'POST /sent?published']));
+  await ask(undefined, 'destroyForSession');
 });
