@@ -44,8 +44,8 @@ export interface TransferProgress {
 export interface SystemWarnings {
   vcredistMissing: boolean;
   downloadUrl?: string;
-  /** Settings files that could not be read and were replaced; each has a copy with its old content. */
-  setAsideFiles: readonly { path: string; copy: string }[];
+  /** Settings files that could not be read and were replaced, by a backup if there is one; the copy has the old content. */
+  setAsideFiles: readonly { path: string; copy: string; backup?: string }[];
   /** Damaged files whose projects or colleagues are missing from the lists. */
   passedOverFiles?: readonly string[];
   /** Why other machines can't connect to this one's server, although the user wants them to. */

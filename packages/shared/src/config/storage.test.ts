@@ -118,6 +118,47 @@ it.each([
   expect(isValidWorkspace(rootPath)).toBe(true);
 });
 
+describe('a start with a damaged file', () => {
+  const connection = { slug: 'mine', name: 'Mine', models: ['a'] };
+  const listed = (id: string) => ({ id, name: id, rootPath: join(folder, 'workspaces', id) });
+  const whole = () => ({ workspaces: [listed('a'), listed('b')], llmConnections: [connection], theme: 'dark' });
+  const cutOff = (text: string) => text.slice(0, text.length / 2);
+  const damage: [string, (text: string) => string][] = [
+    ['cut off', cutOff],
+    ['empty', () => ''],
+    ['zeros', (text) => '\0'.repeat(text.length)],
+    ['with a comma too many', (text) => text.replace(']', ',]')],
+    ['with a list of the wrong kind', (text) => JSON.stringify({ ...JSON.parse(text), workspaces: 'a' })],
+    ['with connections of the wrong kind', (text) => JSON.stringify({ ...JSON.parse(text), llmConnections: {} })],
+    ['with entries of the wrong kind', (text) => text.replace('"rootPath"', '"rootpath"').replace('["a"]', '"a"')],
+  ];
+
+  it.each(damage)('uses the newest backup that can be read, and says so: %s', (_name, spoil) => {
+    const good = join(folder, 'config.json.bak-2026-05-02');
+    writeFileSync(good, JSON.stringify(whole()));
+    writeFileSync(join(folder, 'config.json.bak-2026-05-03'), cutOff(JSON.stringify(whole())));
+    writeConfig(spoil(JSON.stringify(whole())));
+    for (const day of [4, 5, 6, 7]) {
+      vi.setSystemTime(new Date(2026, 4, day, 12));
+      expect(ensureFirstWorkspace()).toBeUndefined();
+      const { workspaces, ...others } = loadStoredConfig()!;
+      expect(workspaces.map(({ id }) => id).toSorted()).toEqual(['a', 'b']);
+      expect(others).toMatchObject({ llmConnections: [connection], theme: 'dark' });
+      saveConfig({ workspaces, ...others });
+    }
+    expect(getSetAsideFiles().at(-1)).toMatchObject({ copy: join(folder, unreadableCopies()[0]!), backup: good });
+    expect(unreadableCopies()).toHaveLength(1);
+    expect(existsSync(good)).toBe(true);
+  });
+
+  it('keeps what was changed since the backup in the sound part of the file', () => {
+    writeFileSync(join(folder, 'config.json.bak-2026-05-02'), JSON.stringify(whole()));
+    writeConfig(JSON.stringify({ ...whole(), workspaces: [listed('c')], llmConnections: 1, theme: 'light' }));
+    ensureFirstWorkspace();
+    expect(readConfig()).toMatchObject({ workspaces: [{ id: 'c' }], llmConnections: [connection], theme: 'light' });
+  });
+});
+
 describe('backups', () => {
   it('hold no token, also those of earlier days', () => {
     const remote = { id: 'r', rootPath: join(folder, 'r'), remoteServer: { url: 'wss://x', token: 'secret "quoted"' } };
@@ -144,7 +185,7 @@ describe('backups', () => {
     for (const name of others) writeFileSync(join(folder, name), '');
     for (const day of [1, 2, 3, 4]) {
       vi.setSystemTime(new Date(2026, 4, day, 12));
-      writeConfig(`day ${day}`);
+      writeConfig(JSON.stringify({ workspaces: [day] }));
       backupConfigFile();
       writeConfig('later');
       backupConfigFile();
@@ -156,7 +197,7 @@ describe('backups', () => {
       'config.json.bak-2026-05-03',
       'config.json.bak-2026-05-04',
     ]);
-    expect(readFileSync(join(folder, 'config.json.bak-2026-05-02'), 'utf8')).toBe('day 2');
+    expect(readFileSync(join(folder, 'config.json.bak-2026-05-02'), 'utf8')).toBe('{"workspaces":[2]}');
   });
 });
 

@@ -36,19 +36,22 @@ export function loadStoredConfig(): StoredConfig | null {
 export function readStoredConfig(): StoredConfig | null {
   if (!existsSync(CONFIG_FILE)) return null;
   try {
-    const stored = readJsonFileSync(CONFIG_FILE);
-    if (!isRecord(stored) || !Array.isArray(stored.workspaces)) return null;
-    // One entry that lost its path must not take the others with it.
-    const workspaces = stored.workspaces.filter(isWorkspaceEntry);
-    const active = workspaces.find((entry) => entry.id === stored.activeWorkspaceId) ?? workspaces[0];
-    const config: StoredConfig = { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
-    // A file without the key is from before there were connections, which the migrations need to see.
-    if ('llmConnections' in stored) config.llmConnections = readConnections(stored.llmConnections);
-    return config;
+    return toConfig(readJsonFileSync(CONFIG_FILE));
   } catch (error) {
     debug('[config] loadStoredConfig failed:', error);
     return null;
   }
+}
+
+export function toConfig(stored: unknown): StoredConfig | null {
+  if (!isRecord(stored) || !Array.isArray(stored.workspaces)) return null;
+  // One entry that lost its path must not take the others with it.
+  const workspaces = stored.workspaces.filter(isWorkspaceEntry);
+  const active = workspaces.find((entry) => entry.id === stored.activeWorkspaceId) ?? workspaces[0];
+  const config: StoredConfig = { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
+  // A file without the key is from before there were connections, which the migrations need to see.
+  if ('llmConnections' in stored) config.llmConnections = readConnections(stored.llmConnections);
+  return config;
 }
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
@@ -73,11 +76,12 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
 /** The user chose the place, so a missing folder was moved or renamed, or its drive is away. */
 const isElsewhere = (rootPath: string): boolean => dirname(rootPath) !== getDefaultWorkspacesDir();
 
-export function saveConfig(config: StoredConfig): void {
+/** Names the backup that the configuration was taken from, for the user to hear of it. */
+export function saveConfig(config: StoredConfig, backup?: string): void {
   const record = moveProxyPasswordsToStore(moveTokensToStore(config));
   const workspaces = record.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
   backupConfigFile();
-  writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig);
+  writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig, backup);
   removeTokensFromSetAsideConfigs();
 }
 
@@ -109,13 +113,13 @@ export async function clearAllConfig(): Promise<void> {
   rmSync(WORKSPACES_DIR, { recursive: true, force: true });
 }
 
-function isWholeConfig(stored: unknown): boolean {
+export function isWholeConfig(stored: unknown): boolean {
   if (!isRecord(stored) || !Array.isArray(stored.workspaces) || !stored.workspaces.every(isWorkspaceEntry))
     return false;
   const { llmConnections = [] } = stored;
   return isDeepStrictEqual(readConnections(llmConnections), llmConnections);
 }
 
-function isWorkspaceEntry(value: unknown): value is Workspace {
+export function isWorkspaceEntry(value: unknown): value is Workspace {
   return isRecord(value) && [value.id, value.rootPath].every((text) => typeof text === 'string' && text !== '');
 }

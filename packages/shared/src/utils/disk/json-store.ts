@@ -10,6 +10,8 @@ interface SetAsideFile {
   path: string;
   /** Holds its old content. */
   copy: string;
+  /** What is used instead. */
+  backup?: string;
 }
 
 const setAsideFiles: SetAsideFile[] = [];
@@ -21,19 +23,26 @@ export function getSetAsideFiles(): readonly SetAsideFile[] {
 
 /** A server without windows has only its log to tell it. */
 export function noteSetAsideFile(file: SetAsideFile): void {
-  const { path, copy } = file;
+  const { path, copy, backup } = file;
   if (setAsideFiles.some((known) => known.copy === copy)) return;
   setAsideFiles.push(file);
-  console.warn(`[storage] ${path} could not be used and is being replaced; its old content is in ${copy}`);
+  console.warn(
+    `[storage] ${path} could not be used and is being replaced; its old content is in ${copy}${backup ? `, and ${backup} takes its place` : ''}`,
+  );
 }
 
 /**
  * Writes a user's JSON file whole. A file that its reader can't use reads as empty or default, so without the copy
  * one typo and one later save would cost the user everything in it.
  */
-export function writeJsonFile(path: string, value: unknown, isUsable: (stored: unknown) => boolean): void {
+export function writeJsonFile(
+  path: string,
+  value: unknown,
+  isUsable: (stored: unknown) => boolean,
+  backup?: string,
+): void {
   makeFolder(dirname(path));
-  keepUnreadableCopy(path, isUsable);
+  keepUnreadableCopy(path, isUsable, backup);
   saveTextFile(path, JSON.stringify(value, null, 2));
 }
 
@@ -47,7 +56,7 @@ export function trySaving(save: () => void): void {
 }
 
 /** Leaves a copy named "<file>.unreadable-<ms>"; throws when that fails, since the caller is about to overwrite. */
-export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean): void {
+export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => boolean, backup?: string): void {
   try {
     const text = readTextFile(path);
     if (text === undefined || isUsable(safeJsonParse(text))) return;
@@ -56,5 +65,5 @@ export function keepUnreadableCopy(path: string, isUsable: (stored: unknown) => 
   }
   const copy = `${path}.unreadable-${Date.now()}`;
   copyFileSync(path, copy, constants.COPYFILE_EXCL);
-  noteSetAsideFile({ path, copy });
+  noteSetAsideFile({ path, copy, ...(backup && { backup }) });
 }

@@ -20,12 +20,15 @@ interface Notice {
 
 function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
   const { setAsideFiles, sharingProblem, vcredistMissing, downloadUrl = VCREDIST_URL } = warnings;
-  const notices: Notice[] = setAsideFiles.map(({ path, copy }) => {
+  const notices: Notice[] = setAsideFiles.map(({ path, copy, backup }) => {
     const name = path.split(/[\\/]/).at(-1);
+    const used = backup?.split(/[\\/]/).at(-1);
     return {
       id: copy,
       title: t('toast.fileReplaced', { name }),
-      description: t('toast.fileReplacedDesc', { name, copy }),
+      description: used
+        ? t('toast.fileRestoredDesc', { name, copy, used })
+        : t('toast.fileReplacedDesc', { name, copy }),
       action: { label: t('toast.showCopy'), run: () => desktopApi().showInFolder(copy) },
     };
   });
