@@ -136,7 +136,8 @@ export class SendGate {
         await this.#host.hear(request.page!);
       this.#judge(request);
     } catch (error) {
-      request.answer(false);
+      // What can't be read, such as endlessly nested data, is no reason to stop a page of the user's own.
+      request.answer(!this.#findWindow(request).chat?.isAsking());
       throw error;
     }
   };
