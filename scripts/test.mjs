@@ -16,8 +16,8 @@ ensureSandbox();
 const env = projectEnv({ VELTO_BROWSER: ensureBrowser() });
 
 const prepared = [
-  start(projectNode, 'scripts/check.mjs', env),
-  start(projectNode, 'scripts/lib/compile-programs.ts', env),
+  start(projectNode(), 'scripts/check.mjs', env),
+  start(projectNode(), 'scripts/lib/compile-programs.ts', env),
 ];
 ensurePages();
 const [[checkStatus]] = await Promise.all(prepared);

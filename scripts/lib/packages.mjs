@@ -1,7 +1,7 @@
 // Plain JavaScript for any Node from 18 on: this runs before the project's own Node is installed.
 import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -9,45 +9,59 @@ export const root = join(dirname(fileURLToPath(import.meta.url)), '..', '..');
 const stamp = join(root, 'node_modules', '.velto-installed');
 const windows = process.platform === 'win32';
 
-/** The Node that comes with the project; sources need it, since it runs TypeScript as it is. */
-export const projectNode = join(root, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+const nodeBelow = (folder) => join(folder, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+
+/**
+ * The Node that comes with the project; sources need it, since it runs TypeScript as it is. npm has no build of it for
+ * every processor: there the machine's own does, where it is new enough.
+ */
+export const projectNode = () => (existsSync(nodeBelow(root)) ? nodeBelow(root) : process.execPath);
+
+const isNewEnough = Number(process.versions.node.split('.')[0]) >= 24;
+const hasNode = () => isNewEnough || existsSync(nodeBelow(root));
 
 /** Installs the packages when the lock file changed since the last time. */
 export function ensurePackages() {
   const lock = readFileSync(join(root, 'package-lock.json'));
   const wanted = createHash('sha256').update(lock).digest('hex');
-  if (existsSync(projectNode) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  if (hasNode() && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   const fresh = !existsSync(join(root, 'node_modules'));
   console.log(fresh ? 'Installing packages (once, a minute or two)…' : 'Updating packages…');
   // Without --no-save another npm version would rewrite the lock file, and every start would install again.
   const words = fresh ? ['ci'] : ['install', '--no-save'];
   const npm = findNpm() ?? fetchNpm(JSON.parse(lock).packages['node_modules/node'].version);
   if (!npm([...words, ...quiet])) fail('The packages could not be installed; npm says why above.');
-  if (!existsSync(projectNode)) fail('npm installed no Node for this machine. Check that install scripts are allowed.');
+  if (!hasNode()) fail(`npm installed no Node for this machine. Allow install scripts, or install ${NEEDED} yourself.`);
+  // Copies of the project may share their files by hard links, and would each take the other's stamp for theirs.
+  rmSync(stamp, { force: true });
   writeFileSync(stamp, wanted);
 }
 
+const NEEDED = 'Node 24 or newer';
 const quiet = ['--no-audit', '--no-fund', '--loglevel=error'];
 
 /** The npm that started us; undefined when it or this Node is too old: npm then leaves native parts out, unasked. */
 function findNpm() {
   const version = Number(/npm\/(\d+)/.exec(process.env.npm_config_user_agent ?? '')?.[1] ?? 0);
   const script = process.env.npm_execpath;
-  if (version < 11 || Number(process.versions.node.split('.')[0]) < 24 || !script) return undefined;
+  if (version < 11 || !isNewEnough || !script) return undefined;
   return (words) => runNpm(process.execPath, script, words);
 }
 
-/** Brings a current Node and npm into a folder of their own, with whatever npm there is. */
+/** Brings a current npm into a folder of its own, and a current Node where there is none, with whatever npm there is. */
 function fetchNpm(nodeVersion) {
   const folder = join(root, '.cache', 'npm');
-  const node = join(folder, 'node_modules', 'node', 'bin', windows ? 'node.exe' : 'node');
+  const node = isNewEnough ? process.execPath : nodeBelow(folder);
   const script = join(folder, 'node_modules', 'npm', 'bin', 'npm-cli.js');
   if (!existsSync(node) || !existsSync(script)) {
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, 'package.json'), '{ "private": true, "allowScripts": { "node": true } }');
-    const words = ['install', '--prefix', folder, `node@${nodeVersion}`, 'npm@11', ...quiet];
+    const packages = isNewEnough ? ['npm@11'] : [`node@${nodeVersion}`, 'npm@11'];
+    // Not the folder's whole path: Windows needs a shell for npm, which would break it at a blank.
+    const words = ['install', '--prefix', '.', ...packages, ...quiet];
     const result = spawnSync(windows ? 'npm.cmd' : 'npm', words, { cwd: folder, stdio: 'inherit', shell: windows });
-    if (result.status !== 0) fail('npm could not fetch a current Node; it says why above.');
+    if (result.status !== 0)
+      fail(`npm could not fetch ${NEEDED}; it says why above. You can also install it yourself.`);
   }
   return (words) => runNpm(node, script, words);
 }
@@ -65,18 +79,21 @@ export function fail(message) {
 
 /** The environment in which the project's own Node and tools come first. */
 export function projectEnv(more = {}) {
-  const path = [dirname(projectNode), join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter);
+  const path = [dirname(projectNode()), join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter);
   return { ...process.env, PATH: path, ...more };
 }
 
 /** Runs a file under the project's Node and ends as it ended. */
 export function runNode(file, words = [], more = {}) {
-  const child = spawn(projectNode, [join(root, file), ...words], {
+  const child = spawn(projectNode(), [join(root, file), ...words], {
     cwd: root,
     stdio: 'inherit',
     env: projectEnv(more),
   });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    // Windows tells both programs itself, and knows no signals: there "kill" would end the other before it has saved.
+    process.on(signal, () => windows || child.kill(signal));
+  }
   child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
   if (process.env.npm_lifecycle_event) whenParentEnds(() => child.kill('SIGTERM'));
 }

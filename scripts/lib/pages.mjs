@@ -37,7 +37,7 @@ function fingerprint() {
 /** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
 function ensureMainBundle() {
   if (BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)))) return;
-  spawnSync(projectNode, [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
+  spawnSync(projectNode(), [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
 }
 
 /** Builds the pages, and the bundle of the process behind them, when a source of theirs changed. */
@@ -46,7 +46,7 @@ export function ensurePages() {
   const wanted = fingerprint();
   if (existsSync(built) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Building the pages…');
-  const result = spawnSync(projectNode, [join(root, 'apps/desktop/scripts/build.ts')], {
+  const result = spawnSync(projectNode(), [join(root, 'apps/desktop/scripts/build.ts')], {
     cwd: root,
     env: projectEnv(),
     stdio: 'inherit',
