@@ -60,8 +60,7 @@ function fetchNpm(nodeVersion) {
     // Not the folder's whole path: Windows needs a shell for npm, which would break it at a blank.
     const words = ['install', '--prefix', '.', ...packages, ...quiet];
     const result = spawnSync(windows ? 'npm.cmd' : 'npm', words, { cwd: folder, stdio: 'inherit', shell: windows });
-    if (result.status !== 0)
-      fail(`npm could not fetch ${NEEDED}; it says why above. You can also install it yourself.`);
+    if (result.status !== 0) fail(`npm could not fetch ${NEEDED}; it says why above. Or install it yourself.`);
   }
   return (words) => runNpm(node, script, words);
 }

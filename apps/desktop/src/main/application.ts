@@ -60,8 +60,9 @@ export class Application {
     adviseRestartAfterExceptions(advising, async () => this.#server?.sessionManager.flushAllSessions());
     this.#adviseAfterUpdate = adviseRestartAfterUpdate(advising);
     shell.on('second-instance', (argv) => this.#secondInstance(argv));
+    // On macOS too: there is no icon in the Dock that would tell of a program without windows, or end it.
     shell.on('all-closed', () => {
-      if (!process.env['VELTO_HEADLESS'] && process.platform !== 'darwin') void shell.quit();
+      if (!process.env['VELTO_HEADLESS']) void shell.quit();
     });
     shell.on('before-quit', () => this.#beforeQuit());
   }

@@ -26,11 +26,16 @@ export function loadShellEnv(): void {
 }
 
 function readEnvironmentOf(shell: string): void {
-  const { status, stdout, error } = spawnSync(shell, ['-l', '-i', '-c', `echo ${MARKER} && env`], {
+  const options = {
     encoding: 'utf8',
     timeout: TIME_LIMIT_MS,
+    // An interactive shell passes over the usual signal.
+    killSignal: 'SIGKILL',
+    // In a session of its own: it would take our terminal and not give it back, and Ctrl+C would never reach us.
+    detached: true,
     env: shellEnvironment(shell),
-  });
+  } as const;
+  const { status, stdout, error } = spawnSync(shell, ['-l', '-i', '-c', `echo ${MARKER} && env`], options);
   if (status === 0) {
     const variables = parseShellEnv(stdout);
     for (const [name, value] of variables) process.env[name] = value;
