@@ -45,6 +45,7 @@ export function bridgeMethods(
       downloadUrl: environment.VELTO_VCREDIST_URL,
       setAsideFiles: await native.invoke('app:getSetAsideFiles'),
       passedOverFiles: await native.invoke('app:getPassedOverFiles'),
+      fileSlips: await native.invoke('app:getFileSlips'),
       sharingProblem,
     }),
     changeLanguage: (code) => native.invoke('i18n:changeLanguage', code),

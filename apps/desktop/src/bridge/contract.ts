@@ -101,6 +101,7 @@ export interface BridgeRequests {
   /** Asked when it matters: files are replaced at any time, also while the first page loads. */
   'app:getSetAsideFiles': () => SystemWarnings['setAsideFiles'];
   'app:getPassedOverFiles': () => string[];
+  'app:getFileSlips': () => NonNullable<SystemWarnings['fileSlips']>;
   'workspace:remove': (workspaceId: string) => boolean;
   'session:transferToRemoteWorkspace': (
     sessionId: string,

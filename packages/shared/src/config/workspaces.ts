@@ -3,6 +3,7 @@ import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
+import { forgetSoundBelow } from '../utils/disk/last-sound.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
@@ -100,6 +101,7 @@ export async function removeWorkspace(workspaceId: string): Promise<boolean> {
     await getCredentialManager().deleteWorkspaceCredentials(name);
   }
   deleteWorkspaceData(workspaceId);
+  forgetSoundBelow(removed.rootPath);
   return true;
 }
 

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { OWN_FOLDER } from '@velto/core/paths';
 import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
+import { getLastSound } from '../utils/disk/last-sound.ts';
 import { FILE_FORMS, type Form, messagingForm } from './forms.ts';
 
 export { folderOf, OWN_FOLDER };
@@ -38,9 +39,11 @@ export function isFileOfForm(path: string, form: Form, name = ''): boolean {
   }
 }
 
-/** Whether the file is there, and not ours. */
+/** Whether the file is there, and not ours. One that was is so still, though a slip has left nothing to tell it by. */
 export const isFileForeign = (root: string, name: WorkspaceFile): boolean =>
-  stampOfFile(join(root, name)) !== '' && !isFileOfForm(join(root, name), FILE_FORMS[name]);
+  stampOfFile(join(root, name)) !== '' &&
+  !isFileOfForm(join(root, name), FILE_FORMS[name]) &&
+  getLastSound(join(root, name)) === undefined;
 
 /** Where the workspace keeps the file: the same at every start, whatever others do with theirs. */
 export function placeOf(root: string, name: WorkspaceFile): string {

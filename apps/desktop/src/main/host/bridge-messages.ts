@@ -1,5 +1,6 @@
 import { getWorkspaceByNameOrId, getWorkspaces, removeWorkspace } from '@velto/shared/config/workspaces';
 import { getSetAsideFiles } from '@velto/shared/utils/disk/json-store';
+import { getFileSlips } from '@velto/shared/utils/disk/last-sound';
 import { getPassedOverFiles } from '@velto/shared/utils/disk/passed-over-files';
 import { classifyExternalUrl, formatBlockedUrlError } from '@velto/shared/utils/network/url-safety';
 import type { BridgeMessages, BridgeRequests, TransportStatusReport } from '../../bridge/contract.ts';
@@ -71,6 +72,7 @@ export function serveBridgeMessages(
     'app:relaunch': (options) => void (options?.unasked ? shell.relaunch() : relaunch()),
     'app:getSetAsideFiles': getSetAsideFiles,
     'app:getPassedOverFiles': getPassedOverFiles,
+    'app:getFileSlips': getFileSlips,
     'workspace:remove': async (workspaceId) => {
       const serverUrl = getWorkspaceByNameOrId(workspaceId)?.remoteServer?.url;
       if (!(await removeWorkspace(workspaceId))) return false;

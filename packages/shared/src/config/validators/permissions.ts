@@ -8,6 +8,8 @@ import {
 } from '../../permissions/rules/permissions-paths.ts';
 import { findInvalidDenials, validatePermissionsConfig } from '../../permissions/rules/permissions-patterns.ts';
 import { PermissionsConfigSchema } from '../../permissions/rules/permissions-schema.ts';
+import { findMisspeltLists } from '../../permissions/rules/permissions-slips.ts';
+import { safeJsonParse } from '../../utils/disk/files.ts';
 import { listRecords } from '../../workspaces/records.ts';
 import type { ValidationResult } from '../validation-result.ts';
 import { mergeResults, oneWarning } from '../checks/findings.ts';
@@ -17,6 +19,13 @@ export function validatePermissionsContent(text: string, file = 'permissions.jso
   return checkJsonText(text, file, PermissionsConfigSchema, (config, findings) => {
     for (const message of [...validatePermissionsConfig(config), ...findInvalidDenials(config)]) {
       findings.error(message.slice(0, message.indexOf(':')), message);
+    }
+    for (const name of findMisspeltLists(safeJsonParse(text) as object)) {
+      findings.warn(
+        name,
+        `Nothing reads a list named "${name}"`,
+        'Correct its name: until then the file allows nothing',
+      );
     }
   });
 }

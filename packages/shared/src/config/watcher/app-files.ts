@@ -43,6 +43,7 @@ class AppFiles {
       if (name && name !== 'default.json') return;
       this.#debouncer.schedule('default-permissions', () => {
         permissionsConfigCache.invalidateDefaults();
+        permissionsConfigCache.getDefaultConfig();
         this.#tell('onDefaultPermissionsChange');
       });
     });

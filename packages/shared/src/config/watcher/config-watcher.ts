@@ -25,6 +25,7 @@ import { debug } from '../../utils/debug.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { perf } from '../../utils/perf.ts';
 import { hideFromGit } from '../../workspaces/git-ignore.ts';
+import { listRecords } from '../../workspaces/records.ts';
 import {
   getWorkspacePath,
   getWorkspaceSessionsPath,
@@ -110,6 +111,7 @@ export class ConfigWatcher {
     span.mark('scanSources');
     this.#skills.scan();
     span.mark('scanSkills');
+    this.#debouncer.schedule('read-permissions', () => this.#readPermissions());
     span.end();
   }
 
@@ -128,6 +130,10 @@ export class ConfigWatcher {
     if (!file) return;
     const delay = file.kind === 'session-meta' ? SESSION_META_DEBOUNCE_MS : DEBOUNCE_MS;
     this.#debouncer.schedule(`${file.kind}:${file.name}`, () => this.#handlers[file.kind](file.name), delay);
+  }
+
+  #readPermissions(): void {
+    permissionsConfigCache.readAhead(this.#workspaceDir, listRecords(this.#workspaceDir, 'source'));
   }
 
   #hideFromGit(): void {
@@ -175,6 +181,7 @@ export class ConfigWatcher {
   readonly #handlers: Readonly<Record<WorkspaceFileKind, (name: string) => void>> = {
     'workspace-permissions': () => {
       permissionsConfigCache.invalidateWorkspace(this.#workspaceDir);
+      this.#readPermissions();
       notify(this.#callbacks.onWorkspacePermissionsChange, this.#workspaceId);
     },
     'automations-config': () => notify(this.#callbacks.onAutomationsConfigChange, this.#workspaceId),
@@ -187,6 +194,7 @@ export class ConfigWatcher {
     'source-icon': (slug) => this.#tellSource(slug),
     'source-permissions': (slug) => {
       permissionsConfigCache.invalidateSource(this.#workspaceDir, slug);
+      this.#readPermissions();
       notify(this.#callbacks.onSourcePermissionsChange, slug);
     },
     'skills-dir': () => this.#skills.handleChange(),

@@ -4,7 +4,10 @@ import { readFollowedFile } from '../../utils/disk/watched-files.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
 import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
 import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
+import { readShippedRules } from './permissions-defaults.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
+import type { PermissionsConfigFile } from './permissions-schema.ts';
+import { isSoundFile, rulesInstead } from './permissions-slips.ts';
 
 export type { MergedPermissionsConfig } from './permissions-merge.ts';
 export { getAppPermissionsDir } from './permissions-paths.ts';
@@ -19,7 +22,7 @@ type LoadedFile = ParsedPermissionsConfig | null;
 
 const defaultPath = () => join(getAppPermissionsDir(), 'default.json');
 
-export const loadDefaultPermissions = (): LoadedFile => loadFile(defaultPath());
+export const loadDefaultPermissions = (): LoadedFile => loadFile(defaultPath(), readShippedRules);
 
 export const loadWorkspacePermissionsConfig = (workspaceRootPath: string): LoadedFile =>
   loadFile(getWorkspacePermissionsPath(workspaceRootPath));
@@ -81,6 +84,13 @@ class PermissionsConfigCache {
     );
   }
 
+  /** Finds slips before an agent needs the rules, and remembers what holds, in case that a file gets one. */
+  readAhead(workspaceRootPath: string, sourceSlugs: readonly string[]): void {
+    this.getDefaultConfig();
+    this.getWorkspaceConfig(workspaceRootPath);
+    for (const slug of sourceSlugs) this.getSourceConfig(workspaceRootPath, slug);
+  }
+
   clear(): void {
     this.#files.clear();
     this.#merged.clear();
@@ -114,15 +124,16 @@ class PermissionsConfigCache {
 
 export const permissionsConfigCache = new PermissionsConfigCache();
 
-function loadFile(path: string): LoadedFile {
+/** Of a file with a slip its denials hold, and of what is allowed in its place, what `readOthers` gives. */
+function loadFile(path: string, readOthers?: () => PermissionsConfigFile): LoadedFile {
+  let text: string | undefined;
   try {
-    const text = readFollowedFile(path);
+    text = readFollowedFile(path);
     if (text === undefined) return null;
-    const config = parsePermissionsJson(text);
-    debug(`[Permissions] Loaded ${path}`);
-    return config;
   } catch (error) {
     debug(`[Permissions] Error loading ${path}:`, error);
-    return null;
   }
+  const isSound = isSoundFile(path, text);
+  debug(`[Permissions] ${isSound ? 'Loaded' : 'Found a slip in'} ${path}`);
+  return parsePermissionsJson(isSound ? text! : JSON.stringify(rulesInstead(path, text, readOthers?.())));
 }

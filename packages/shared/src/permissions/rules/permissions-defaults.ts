@@ -1,11 +1,15 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
+import { attempt } from '@velto/core/attempt';
 import { debug } from '../../utils/debug.ts';
 import { atomicWriteFileSync, safeJsonParse } from '../../utils/disk/files.ts';
+import { keepUnreadableCopy } from '../../utils/disk/json-store.ts';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
 import { getAppPermissionsDir } from './permissions-paths.ts';
 import { patternText, validatePermissionsConfig } from './permissions-patterns.ts';
 import { PermissionsConfigSchema, type BlockedCommandHint, type PermissionsConfigFile } from './permissions-schema.ts';
+import { rulesInstead } from './permissions-slips.ts';
 
 const OLDEST_VERSION = '2000-01-01';
 
@@ -15,6 +19,12 @@ const findShipped = (): string | undefined => {
   return path && existsSync(path) ? path : undefined;
 };
 
+/** The rules that come with the application; none where they can't be found. */
+export function readShippedRules(): PermissionsConfigFile {
+  const path = findShipped();
+  return path ? PermissionsConfigSchema.parse(safeJsonParse(readFileSync(path, 'utf8'))) : {};
+}
+
 let shipped: { path: string; texts: ReadonlySet<string> } | undefined;
 
 /** Leaves out what the user wrote. Where the application's own rules can't be found, each counts as one of them. */
@@ -22,7 +32,7 @@ export function onlyShipped<Pattern extends { source: string }>(patterns: readon
   const path = findShipped();
   if (!path) return patterns;
   if (shipped?.path !== path) {
-    const { allowedBashPatterns = [] } = PermissionsConfigSchema.parse(safeJsonParse(readFileSync(path, 'utf8')));
+    const { allowedBashPatterns = [] } = readShippedRules();
     shipped = { path, texts: new Set(allowedBashPatterns.map(patternText)) };
   }
   const { texts } = shipped;
@@ -54,9 +64,16 @@ function isUsable(path: string): boolean {
 
 function install(installed: string, shipped: string): void {
   try {
+    const latest = readFileSync(shipped, 'utf8');
+    const rules = safeJsonParse(latest) as PermissionsConfigFile;
     // One typo must not cost the user the rules that they wrote, least of all those that deny.
-    if (existsSync(installed)) copyFileSync(installed, `${installed}.unreadable-${Date.now()}`);
-    atomicWriteFileSync(installed, readFileSync(shipped, 'utf8'));
+    const mended = rulesInstead(
+      installed,
+      attempt(() => readFileSync(installed, 'utf8')),
+      rules,
+    );
+    keepUnreadableCopy(installed, () => false);
+    atomicWriteFileSync(installed, isDeepStrictEqual(mended, rules) ? latest : JSON.stringify(mended, null, 2));
     debug('[Permissions] Installed default.json');
   } catch (error) {
     debug('[Permissions] Error installing default.json:', error);

@@ -18,6 +18,13 @@ interface Notice {
   action?: { label: string; run: () => Promise<unknown> };
 }
 
+/** What is said of a file by what its mistake spoils. */
+const SLIPS = {
+  rules: 'toast.fileSlipRules',
+  automations: 'toast.fileSlipAutomations',
+  some: 'toast.fileSlipSome',
+} as const;
+
 function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
   const { setAsideFiles, sharingProblem, vcredistMissing, downloadUrl = VCREDIST_URL } = warnings;
   const notices: Notice[] = setAsideFiles.map(({ path, copy, backup }) => {
@@ -36,6 +43,13 @@ function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
     notices.push({
       title: t('toast.filePassedOver', { name: path.split(/[\\/]/).slice(-2).join('/') }),
       description: t('toast.filePassedOverDesc', { path }),
+      action: { label: t('toast.showFile'), run: () => desktopApi().showInFolder(path) },
+    });
+  }
+  for (const { path, spoils, names } of warnings.fileSlips ?? []) {
+    notices.push({
+      title: t('toast.fileSlip', { name: path.split(/[\\/]/).slice(-2).join('/') }),
+      description: t(SLIPS[spoils], { path, names }),
       action: { label: t('toast.showFile'), run: () => desktopApi().showInFolder(path) },
     });
   }
