@@ -13,7 +13,7 @@ import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { makeSessionsFolder } from './git-ignore.ts';
 import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
-import { placeOf } from './places.ts';
+import { isDeadLink, OWN_FOLDER, placeOf, RECORD_FOLDERS } from './places.ts';
 import { ensurePluginManifest } from './plugin-manifest.ts';
 import { extractWorkspaceSlugFromPath, generateSlug } from './slug.ts';
 
@@ -24,6 +24,7 @@ import { extractWorkspaceSlugFromPath, generateSlug } from './slug.ts';
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
+  if (!existing) passDeadLinks(rootPath);
   for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath]) makeFolder(getPath(rootPath));
   makeSessionsFolder(rootPath);
   if (!existing) saveWorkspaceConfig(rootPath, config);
@@ -33,6 +34,14 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   ensurePluginManifest(rootPath, name);
   noteWorkspaceFolder(rootPath);
   return config;
+}
+
+/**
+ * Nothing can be kept in a folder that is a link to nowhere. Only a new workspace passes it by: to an older one it can
+ * lead again, with all that is in there.
+ */
+function passDeadLinks(rootPath: string): void {
+  for (const name of RECORD_FOLDERS) if (isDeadLink(join(rootPath, name))) makeFolder(join(rootPath, OWN_FOLDER, name));
 }
 
 /** For who changes a setting. Null for a file that can't be read: what is in it would be lost. */

@@ -1,6 +1,6 @@
 import { attempt } from '@velto/core/attempt';
-import { safeJsonParse } from '../utils/disk/files.ts';
 import { PLATFORM_IDS } from '../protocol/messaging.ts';
+import { safeJsonParse } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 /**
@@ -23,7 +23,10 @@ interface JsonForm {
 }
 
 const words = (text: string) => text.split(/\s+/);
-const FIELD = /["']?([\w$-]+)["']?\s*:/g;
+const FIELD = /["']?([\p{L}\p{N}_$-]+)["']?\s*:/gu;
+
+/** A power cut can leave nothing but zeros. */
+const saysNothing = (text: string) => !/[^\s\0{}[\]",:\uFEFF]/.test(text);
 
 function parse(text: string): unknown {
   return attempt(() => safeJsonParse(text));
@@ -37,7 +40,7 @@ const jsonForm =
   ({ fits, traces, fields = [], isNeverEmpty = false }: JsonForm): Form =>
   (text) => {
     const stored = parse(text);
-    if (stored === undefined ? !/\w/.test(text) : isEmpty(stored)) return !isNeverEmpty;
+    if (stored === undefined ? saysNothing(text) : isEmpty(stored)) return !isNeverEmpty;
     if (stored !== undefined) return fits(stored);
     const named = Array.from(text.matchAll(FIELD), ([, field]) => field!);
     return traces.test(text) || (named.length > 0 && named.every((field) => fields.includes(field)));
@@ -178,7 +181,8 @@ export const sourceForm = jsonForm({
   fits: ofRecord(
     (stored) =>
       SOURCE_TYPES.includes(`${stored.type}`) ||
-      (hasSome(stored, [...SOURCE_TYPES, 'slug']) && hasOnly(stored, SOURCE_FIELDS)),
+      (hasSome(stored, stored.type === undefined ? [...SOURCE_TYPES, 'slug'] : SOURCE_TYPES) &&
+        hasOnly(stored, SOURCE_FIELDS)),
   ),
   traces: new RegExp(`"type"\\s*:\\s*"(?:${SOURCE_TYPES.join('|')})"`),
   fields: SOURCE_FIELDS,
@@ -205,17 +209,50 @@ export const canvasForm = jsonForm({
   traces: /"(?:blocks|edges)"/,
 });
 
-const YAML_FIELD = /(?:^|[\s{,])["']?([\w-]+)["']?\s*:(?=\s|$)/gm;
+const YAML_FIELD = /(?:^|[\s{,])["']?([\p{L}\p{N}_-]+)["']?\s*:(?=\s|$)/gmu;
 const PLAN_FIELDS = words('version id title description revision goal project cwd steps nodes');
 
-/** By its fields alone: reading thousands of them with a parser would hold up the list. */
-const yamlForm =
-  (list: string): Form =>
-  (text) => {
+const STEP_FIELDS = words(`id title prompt kind model llmConnection permissionMode labels sources skills attachments
+  depends_on inputs outputs when trigger retry timeout`);
+
+const isStep = (fields: readonly string[]) =>
+  fields.includes('prompt') && (fields.includes('id') || fields.every((field) => STEP_FIELDS.includes(field)));
+
+const YAML_LINE = /^( *)["']?([\p{L}\p{N}_-]+)["']?\s*:(?=\s|$)/u;
+
+/** The fields of each entry of a list, told by how far they are indented. */
+function fieldsOfEntries(lines: readonly string[]): string[][] {
+  const entries: string[][] = [];
+  let [dash, column] = [-1, -1];
+  for (const line of lines) {
+    if (/^[^\s#-]/.test(line)) break;
+    const start = /^ *-(?=\s|$)/.exec(line)?.[0].length ?? 0;
+    if (start && (dash < 0 || start === dash)) {
+      [dash, column] = [start, -1];
+      entries.push([]);
+    }
+    const [, indent, field] = YAML_LINE.exec(' '.repeat(start) + line.slice(start)) ?? [];
+    if (!field) continue;
+    if (column < 0) column = indent!.length;
+    if (indent!.length === column) entries.at(-1)?.push(field);
+  }
+  return entries;
+}
+
+/** Without a parser, which would hold up a list of thousands. */
+function yamlForm(list: string): Form {
+  const inBrackets = new RegExp(`\\b${list}["']?\\s*:\\s*[[{]`);
+  const inLines = new RegExp(`^${list}\\s*:\\s*(?:#.*)?$`);
+  return (text) => {
     const fields = new Set(Array.from(text.matchAll(YAML_FIELD), ([, field]) => field!));
-    if (!fields.has(list)) return !/\w/.test(text);
-    return fields.has('prompt') || [...fields].every((field) => PLAN_FIELDS.includes(field));
+    if (!fields.has(list)) return saysNothing(text);
+    if ([...fields].every((field) => PLAN_FIELDS.includes(field))) return true;
+    // Other files speak of prompts too: those of a form, or in the text of a script.
+    if (!fields.has('prompt') || inBrackets.test(text)) return fields.has('prompt');
+    const lines = text.split('\n');
+    return fieldsOfEntries(lines.slice(lines.findIndex((line) => inLines.test(line)) + 1)).some(isStep);
   };
+}
 
 export const flowForm = yamlForm('steps');
 export const taskForm = yamlForm('nodes');

@@ -1,5 +1,6 @@
-import { closeSync, openSync, readSync } from 'node:fs';
+import { closeSync, existsSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { OWN_FOLDER } from '@velto/core/paths';
 import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
@@ -23,6 +24,17 @@ export const usualPathOf = (path: string): string =>
 /** By path, what was found when the file last changed. */
 const judged = new Map<string, { stamp: string; isOurs: boolean }>();
 
+/** Of ours only logs grow larger. */
+const LARGEST = 64 * 1024 * 1024;
+
+const isLogPath = (path: string) => path.includes('.jsonl');
+
+/** Reading a pipe would hold up everything for good, and somebody's huge file for long. */
+function isToRead(path: string): boolean {
+  const stats = attempt(() => statSync(path));
+  return !stats || (stats.isFile() && (isLogPath(path) || stats.size <= LARGEST));
+}
+
 /** False for a missing file. */
 export function isFileOfForm(path: string, form: Form, name = ''): boolean {
   const stamp = stampOfFile(path);
@@ -30,12 +42,13 @@ export function isFileOfForm(path: string, form: Form, name = ''): boolean {
   const known = judged.get(path);
   if (known?.stamp === stamp) return known.isOurs;
   try {
-    const isOurs = form((path.includes('.jsonl') ? readFirstLine(path) : readTextFile(path)) ?? '', name);
+    const read = isLogPath(path) ? readFirstLine : readTextFile;
+    const isOurs = isToRead(path) && form(read(path) ?? '', name);
     judged.set(path, { stamp, isOurs });
     return isOurs;
-  } catch (error) {
+  } catch {
     // One that can't be read at the moment must not pass for somebody else's, or ours would begin anew elsewhere.
-    return (error as NodeJS.ErrnoException).code !== 'EISDIR';
+    return true;
   }
 }
 
@@ -45,13 +58,17 @@ export const isFileForeign = (root: string, name: WorkspaceFile): boolean =>
   !isFileOfForm(join(root, name), FILE_FORMS[name]) &&
   getLastSound(join(root, name)) === undefined;
 
+/** What the link leads to may be on a drive that comes back. To write there would replace the link. */
+export const isDeadLink = (path: string): boolean =>
+  attempt(() => lstatSync(path).isSymbolicLink(), false) && !existsSync(path);
+
 /** Where the workspace keeps the file: the same at every start, whatever others do with theirs. */
 export function placeOf(root: string, name: WorkspaceFile): string {
   const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
   // They quote what agents were given, and only a folder of ours can hide them from git. Older versions did not.
   if (isLog(name)) return stampOfFile(own) || !isFileOfForm(usual, FILE_FORMS[name]) ? own : usual;
   if (stampOfFile(usual)) return isFileForeign(root, name) ? own : usual;
-  return stampOfFile(own) || isFile(dirname(usual)) ? own : usual;
+  return stampOfFile(own) || isFile(dirname(usual)) || isDeadLink(usual) || isDeadLink(dirname(usual)) ? own : usual;
 }
 
 /** Where older versions kept who may write to the workspace's agents from a chat platform. */
@@ -64,7 +81,7 @@ export function findMessagingFolder(root: string): string | undefined {
 export const relativePlaceOf = (root: string, name: WorkspaceFile): string =>
   placeOf(root, name) === join(root, name) ? name : `${OWN_FOLDER}/${name}`;
 
-const RECORD_FOLDERS = ['sources', 'skills', 'sessions', 'projects', 'flows', 'tasks', 'colleagues', 'canvases'];
+export const RECORD_FOLDERS = ['sources', 'skills', 'sessions', 'projects', 'flows', 'tasks', 'colleagues', 'canvases'];
 
 /** What is not where guides and people look for it, by its place inside the workspace. */
 export function listMovedPlaces(root: string): string[] {

@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, globSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  globSync,
+  mkdirSync,
+  readFileSync,
+  readlinkSync,
+  statSync,
+  symlinkSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { OWN_FOLDER } from '@velto/core/paths';
@@ -181,6 +191,21 @@ it.each(Object.entries(FOLDERS))('%s stays as it is, whatever is done in it', as
   expect(await app.call('workspace:readImage', id, 'icon.svg')).toBe('<svg id="ours"/>');
   expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
   expect(await app.call('workspace:getPermissions', id)).toEqual({ deniedMcpPatterns: ['list'] });
+});
+
+it('opens a folder whose links lead nowhere, and in which pipes and large data bear our names', async () => {
+  const links = ['sources', 'canvases', 'views.json', 'project-folders.json'];
+  const root = makeFolder('a drive', { 'README.md': 'Data', 'labels/config.json': '' });
+  for (const name of links) symlinkSync(`/gone/${name}`, join(root, name));
+  symlinkSync('flows', join(root, 'flows'));
+  truncateSync(join(root, 'labels/config.json'), 700_000_000);
+  if (process.platform !== 'win32') execFileSync('mkfifo', ['config.json', 'events.jsonl'], { cwd: root });
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+  await useWorkspace(id);
+  for (const name of links) expect(readlinkSync(join(root, name))).toBe(`/gone/${name}`);
+  expect(readlinkSync(join(root, 'flows'))).toBe('flows');
+  expect(statSync(join(root, 'labels/config.json')).size).toBe(700_000_000);
+  expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
 });
 
 it('finds at the next start what it keeps in such folders', async () => {

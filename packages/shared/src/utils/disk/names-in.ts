@@ -1,12 +1,15 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { attempt } from '@velto/core/attempt';
 
+/** A link to itself leads to nothing either. */
+const MISSING = ['ENOENT', 'ELOOP'];
+
 /** A missing folder is an empty one; any other failure is thrown. */
 export function namesIn(folder: string): string[] {
   try {
     return readdirSync(folder);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
+    if (MISSING.includes((error as NodeJS.ErrnoException).code!)) return [];
     throw error;
   }
 }
