@@ -1,3 +1,5 @@
+import { askForGuest } from './browser-panes/guests/ask-for-guest.ts';
+import { GuestRights } from './browser-panes/guests/guest-rights.ts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { tidyAfterStart } from '@velto/server-core/handlers/sessions/unused';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
@@ -157,6 +159,7 @@ export class Application {
   #createPanes(): BrowserPaneManager {
     return new BrowserPaneManager({
       shell: this.#shell,
+      guests: new GuestRights(askForGuest(this.#shell)),
       pageOrigin: this.#pageOrigin,
       openRoute: (route, workspaceId) => {
         this.#openLink(`velto://${workspaceId ? `workspace/${workspaceId}/` : ''}${route}`);

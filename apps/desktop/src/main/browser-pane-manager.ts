@@ -9,6 +9,7 @@ import type { PageOperations } from '@velto/session-tools-core/browser-pane-fns'
 import { i18n } from '@velto/shared/i18n/instance';
 import { getPermissionMode, subscribeModeChanges } from '@velto/shared/permissions/mode-manager';
 import type { BrowserInstanceInfo, BrowserLaunchRequest, BrowserLaunchResult } from '@velto/shared/protocol/host';
+import type { GuestRights } from './browser-panes/guests/guest-rights.ts';
 import { Pane } from './browser-panes/pane.ts';
 import { Chat } from './browser-panes/sending/chat.ts';
 import { SendGate } from './browser-panes/sending/send-gate.ts';
@@ -21,6 +22,7 @@ import { writingPause } from './windows/writing-pause.ts';
 interface BrowserPaneManagerOptions {
   shell: Pick<Shell, 'open' | 'on' | 'hasDisplay' | 'focused'>;
   pageOrigin: string;
+  guests: Pick<GuestRights, 'assertMayBrowse' | 'assertMayOpen' | 'gateOf'>;
   /** Leads a window of the application to a route. */
   openRoute(route: string, workspaceId: string | null): void;
   /** For a link of the application's own scheme that a page opened. */
@@ -117,7 +119,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
   }
 
   open({ id = this.#nextId(), show = false, workspaceId = null, isForAgent = false, server }: NewPane): Pane {
-    const { shell, pageOrigin, report } = this.#options;
+    const { shell, pageOrigin, report, guests } = this.#options;
     const hasStartPage = show || !isForAgent;
     const query = new URLSearchParams({ instanceId: id, language: i18n.language ?? 'en' });
     let page!: Page;
@@ -126,6 +128,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       bounds: SIZE,
       minimised: !show && this.hasDisplay,
       profile: server === undefined ? 'pane' : `pane-${hash('sha256', server).slice(0, 16)}`,
+      gate: server === undefined ? undefined : () => guests.gateOf(server),
       bridge: hasStartPage ? () => TOOLBAR_BRIDGE : undefined,
       onCreated: (created) => (page = created),
     });
@@ -139,8 +142,16 @@ export class BrowserPaneManager implements BrowserPaneHost {
 
   /** Without a chat it is the user who acts. */
   page(id: string, isRemote = false, chat?: Chat): PageOperations {
-    return routePageOperations(async (name, args) => this.#get(id).run(name, args, isRemote, chat));
+    return routePageOperations(async (name, args) => {
+      const pane = this.#get(id);
+      if (name === 'navigate' && pane.server !== undefined) {
+        await this.#options.guests.assertMayOpen(pane.server, String(args[0]));
+      }
+      return pane.run(name, args, isRemote, chat);
+    });
   }
+
+  assertMayBrowse = (server: string): Promise<void> => this.#options.guests.assertMayBrowse(server);
 
   chatOf({ sessionId, workspaceId }: PaneOwner, server: string | undefined): Chat {
     const key = chatKey(sessionId, workspaceId, server);

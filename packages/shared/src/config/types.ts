@@ -11,6 +11,8 @@ export interface RemoteServerConfig {
   token: string;
   /** The id of the workspace on that server. */
   remoteWorkspaceId: string;
+  /** Present once the user lets the server use this machine's browser: the hosts of the own network that it may open. */
+  browsing?: string[];
 }
 
 /** By which a workspace's folder is known again where it was moved to. The list has ids of its own. */

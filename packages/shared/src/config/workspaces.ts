@@ -139,10 +139,24 @@ export function updateWorkspaceRemoteServer(workspaceId: string, remoteServer?: 
   updateStoredConfig((config) => {
     const entry = config.workspaces.find((candidate) => candidate.id === workspaceId);
     if (!entry) return;
-    if (remoteServer) entry.remoteServer = remoteServer;
+    const { url, browsing } = entry.remoteServer ?? {};
+    if (remoteServer)
+      entry.remoteServer = { ...(url === remoteServer.url && browsing && { browsing }), ...remoteServer };
     else delete entry.remoteServer;
   });
   if (!remoteServer?.token) deleteRemoteToken(workspaceId);
+}
+
+/** The hosts of the own network that the server may open from here; undefined when it may not browse at all. */
+export const getServerBrowsing = (url: string): string[] | undefined =>
+  readStoredConfig()?.workspaces.find(({ remoteServer }) => remoteServer?.url === url && remoteServer.browsing)
+    ?.remoteServer?.browsing;
+
+export function allowServerBrowsing(url: string, host?: string): void {
+  const hosts = [...new Set([...(getServerBrowsing(url) ?? []), ...(host === undefined ? [] : [host])])];
+  updateStoredConfig((config) => {
+    for (const { remoteServer } of config.workspaces) if (remoteServer?.url === url) remoteServer.browsing = hosts;
+  });
 }
 
 export function generateWorkspaceId(): string {

@@ -1,6 +1,7 @@
 import type { BrowserInstanceInfo } from '@velto/shared/protocol/host';
 import { afterEach, beforeEach, expect, it, type MockInstance, vi } from 'vitest';
 import { type FakePage, FakeShell } from '../shell/fake/fake-shell.ts';
+import { GuestRights } from './guests/guest-rights.ts';
 import { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { Pane } from './pane.ts';
 import { SendGate } from './sending/send-gate.ts';
@@ -37,7 +38,14 @@ afterEach(() => {
 function createManager(): BrowserPaneManager {
   shell.hasDisplay = false;
   const pageOrigin = 'http://velto.localhost';
-  return new BrowserPaneManager({ shell, pageOrigin, openRoute() {}, openLink() {}, report() {} });
+  return new BrowserPaneManager({
+    shell,
+    guests: new GuestRights(async () => false),
+    pageOrigin,
+    openRoute() {},
+    openLink() {},
+    report() {},
+  });
 }
 
 const prompt = () => {

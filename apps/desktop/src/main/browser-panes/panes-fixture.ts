@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { BrowserPaneManager } from '../browser-pane-manager.ts';
 import { ChromiumShell } from '../shell/chromium/chromium-shell.ts';
+import { GuestRights } from './guests/guest-rights.ts';
 import { startPageServer } from '../shell/page-server.ts';
 
 /** Panes in a real browser without a display, and nothing else of the application. */
@@ -25,8 +26,15 @@ export async function startPanes() {
     exit() {},
   });
   const links: string[] = [];
+  /** Put to the user for a remote server: the host that it wants to open, or none when it begins. */
+  const questions: (string | undefined)[] = [];
+  const answers: boolean[] = [];
   const manager = new BrowserPaneManager({
     shell,
+    guests: new GuestRights(async (_server, host) => {
+      questions.push(host);
+      return answers.shift() ?? false;
+    }),
     pageOrigin: server.origin,
     openRoute() {},
     openLink: (link) => void links.push(link),
@@ -37,5 +45,5 @@ export async function startPanes() {
     server.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  return { manager, downloadDir, links, close };
+  return { manager, downloadDir, links, questions, answers, close };
 }

@@ -2,6 +2,10 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
+import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { setBrowserToolEnabled } from '@velto/shared/config/settings';
+import { addWorkspace } from '@velto/shared/config/workspaces';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
 import { startTestSite, type TestSite } from '@velto/test-kit/web/test-site';
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
@@ -15,6 +19,9 @@ const owner = { sessionId: 'one', workspaceId: 'home' };
 const FAR = { url: 'wss://far.example', remoteWorkspaceId: 'far' };
 
 beforeAll(async () => {
+  const rootPath = freshConfigFolder();
+  ensureStoredConfig();
+  addWorkspace({ name: 'Far', rootPath, remoteServer: { ...FAR, token: '' } });
   [site, panes] = await Promise.all([startTestSite(), startPanes()]);
 });
 afterAll(async () => {
@@ -281,6 +288,42 @@ it('tells an agent that the user has closed its window, and opens no empty one',
   expect(panes.manager.listInstances()).toEqual([]);
   await fns.navigate(site.url);
   expect(panes.manager.listInstances()).toHaveLength(1);
+});
+
+it('asks before a remote server browses from here, and leads it to no page of this machine past a yes', async () => {
+  const { manager, questions, answers } = panes;
+  const ask = (method: string, ...args: unknown[]) =>
+    dispatchCapability(manager, { v: 1, method, args, sessionId: 'two', workspaceId: 'far' }, FAR);
+  questions.length = 0;
+  setBrowserToolEnabled(false);
+  await expect(ask('createForSession')).rejects.toThrow('switched off');
+  setBrowserToolEnabled(true);
+  expect(questions).toEqual([]);
+
+  answers.push(true, true);
+  const id = String(await ask('createForSession'));
+  expect(manager.listInstances().find((info) => info.id === id)).toMatchObject({ isVisible: true });
+  await ask('navigate', id, site.url);
+  expect(questions).toEqual([undefined, '127.0.0.1']);
+
+  // The same site under a name that nobody has allowed.
+  const elsewhere = site.url.replace('127.0.0.1', 'localhost');
+  const inPage = (script: string) => manager.page(id).evaluate(script);
+  const ended = (element: string) => `new Promise((done) => {
+    const element = document.createElement('${element}');
+    element.src = '${elsewhere}/note?reached';
+    element.onload = element.onerror = () => done(0);
+    document.body.append(element);
+  })`;
+  await inPage(`fetch('${elsewhere}/note?reached', { mode: 'no-cors' }).then(() => 0, () => 0)`);
+  for (const element of ['img', 'iframe']) await inPage(ended(element));
+  await inPage(`void (location.href = '${elsewhere}/note?reached')`);
+  await vi.waitFor(async () => expect(String(await inPage('document.body.innerText'))).toContain('not allowed'));
+  expect(site.notes).not.toContain('reached');
+  await expect(ask('navigate', id, elsewhere)).rejects.toThrow('has not allowed this server to open localhost');
+  await expect(ask('navigate', id, 'http://192.168.1.1')).rejects.toThrow('has not allowed');
+  expect(questions).toEqual([undefined, '127.0.0.1', 'localhost']);
+  manager.destroyInstance(id);
 });
 
 it('lets no other server see where the user is signed in', async () => {

@@ -35,6 +35,7 @@ export async function dispatchCapability(
     throw new CodedError('BROWSER_REMOTE_EVALUATE_BLOCKED', 'Scripts cannot be run from a remote workspace.');
   if (method === 'uploadFile')
     throw new CodedError('BROWSER_REMOTE_UPLOAD_NOT_SUPPORTED', 'Files cannot be uploaded from a remote workspace.');
+  await manager.assertMayBrowse(server.url);
   manager.remoteModes.set(chatKey(sessionId, workspaceId, server.url), request.permissionMode);
   const panes = manager.panesOf({ sessionId, workspaceId }, server.url);
   // What was left out arrives as null.

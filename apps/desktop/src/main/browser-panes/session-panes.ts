@@ -70,9 +70,11 @@ export function createSessionPanes(
   return {
     hasDisplay: async () => panes.hasDisplay,
     listInstances: async () => all().map(({ info }) => info),
-    async createForSession({ show = false } = {}) {
-      if (show) await panes.writingPause();
+    async createForSession(options = {}) {
       const known = bound()[0] ?? findFree();
+      // What another machine does here the user sees.
+      const show = options.show || (server !== undefined && !known?.info.isVisible);
+      if (show) await panes.writingPause();
       const pane = known ?? panes.open({ show, workspaceId, isForAgent: true, server });
       bind(pane);
       if (show) await pane.comeForward({ isNew: !known });
@@ -83,7 +85,10 @@ export function createSessionPanes(
       await panes.writingPause();
       await reach(id).comeForward();
     },
-    hide: async (id) => reach(id).setShown(false),
+    async hide(id) {
+      const pane = reach(id);
+      if (server === undefined) await pane.setShown(false);
+    },
     destroyInstance: async (id) => panes.destroyInstance(reach(id).info.id),
     setAgentControl: async () => setControl(true),
     clearAgentControl: async () => setControl(false),

@@ -6,6 +6,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { BrowserPaneManager } from '../browser-pane-manager.ts';
+import { GuestRights } from '../browser-panes/guests/guest-rights.ts';
 import { createUpdateService } from '../release/update-host.ts';
 import { NotificationService } from '../services/notifications.ts';
 import { PowerManager } from '../services/power-manager.ts';
@@ -51,7 +52,14 @@ beforeEach(async () => {
   registerGuiRpcHandlers(server as RpcServer, deps, {
     updates: createUpdateService(shell, push),
     transcriber: new Transcriber(),
-    panes: new BrowserPaneManager({ shell, pageOrigin: '', openRoute() {}, openLink() {}, report() {} }),
+    panes: new BrowserPaneManager({
+      shell,
+      guests: new GuestRights(async () => false),
+      pageOrigin: '',
+      openRoute() {},
+      openLink() {},
+      report() {},
+    }),
     windowClients: () => [],
     windows,
     notifications,

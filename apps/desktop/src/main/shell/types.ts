@@ -48,6 +48,8 @@ export interface OpenPageOptions {
   minimised?: boolean;
   maximised?: boolean;
   profile: PageProfile;
+  /** Gives the proxy that all of the profile's requests go through, those to this machine too. */
+  gate?: () => Promise<string>;
   /**
    * Source of a function that runs before the page and is given the line to the main process, for the page's id. It is
    * asked again when the browser was restarted and by `refreshBridge`, since a reload runs the script that was

@@ -27,12 +27,13 @@ export class UntrustedCertificateError extends Error {
  */
 export async function openSecureSocket(serverUrl: string, acceptedFingerprint?: string): Promise<TLSSocket> {
   const address = new URL(normalizeOriginForCert(serverUrl));
+  const proxy = proxyFor(address);
   const signal = AbortSignal.timeout(CONNECT_TIMEOUT_MS);
   const host = address.hostname.replace(/^\[|\]$/g, '');
   const socket = connect({
     host,
     port: Number(address.port || 443),
-    socket: await tunnelTo(address, signal),
+    socket: proxy && (await openTunnel(proxy, address, signal)),
     servername: isIP(host) ? undefined : host,
     rejectUnauthorized: false,
   });
@@ -56,12 +57,15 @@ function checkKey(socket: TLSSocket, origin: string, acceptedFingerprint: string
 }
 
 /** Undefined where the way is direct: this machine is none of a proxy's business, and only web proxies dig tunnels. */
-async function tunnelTo({ origin, hostname, port }: URL, signal: AbortSignal): Promise<Socket | undefined> {
+export function proxyFor({ origin }: URL): URL | undefined {
   const settings = getNetworkProxySettings();
   if (!settings?.enabled || isLoopbackBaseUrl(origin)) return undefined;
   const proxy = URL.parse(chooseProxy(origin, settings) ?? '');
-  if (!proxy?.protocol.startsWith('http')) return undefined;
-  const target = `${hostname}:${port || 443}`;
+  return proxy?.protocol.startsWith('http') ? proxy : undefined;
+}
+
+export async function openTunnel(proxy: URL, { hostname, port, protocol }: URL, signal: AbortSignal): Promise<Socket> {
+  const target = `${hostname}:${port || (protocol === 'http:' ? 80 : 443)}`;
   const login = Buffer.from(`${unescape(proxy.username)}:${unescape(proxy.password)}`).toString('base64');
   const headers = { host: target, ...(proxy.username && { 'proxy-authorization': `Basic ${login}` }) };
   // Or the proxy's certificate would be held against the name in the header.

@@ -18,6 +18,8 @@ interface BrowserFlagOptions {
   /** For tests that connect to the very same windows. */
   debugPort?: string;
   proxy?: ProxyRules | null;
+  /** A proxy that nothing gets past, and which knows the other one. */
+  gate?: string;
   /** SHA-256 of the public key of a server whose certificate is accepted, in base64. */
   acceptedServerKey?: string;
 }
@@ -86,7 +88,7 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
     ...(options.visible ? [] : ['--headless=new']),
     ...placeFlags(options.firstWindow),
     ...(options.debugPort === undefined ? [] : [`--remote-debugging-port=${options.debugPort}`]),
-    ...proxyFlags(options.proxy),
+    ...(options.gate ? gateFlags(options.gate, options.startUrl) : proxyFlags(options.proxy)),
     startFlag(options),
   ];
 }
@@ -119,6 +121,15 @@ function withSubdomains(entry: string): string[] {
   const domain = /^\.?([\w.-]*[a-z][\w.-]*(:\d+)?)$/i.exec(entry)?.[1];
   return domain ? [domain, `*.${domain}`] : [entry];
 }
+
+/** By itself the browser asks no proxy for this machine. Only our built pages, which hold nothing, stay open. */
+const gateFlags = (gate: string, startUrl: string): string[] => [
+  `--proxy-server=${gate}`,
+  `--proxy-bypass-list=<-loopback>;${URL.parse(startUrl)?.host}`,
+  // Calls between browsers would look for a way of their own.
+  '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+  '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+];
 
 function proxyFlags(proxy: ProxyRules | null | undefined): string[] {
   const servers = [

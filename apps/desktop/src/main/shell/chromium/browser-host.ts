@@ -14,14 +14,15 @@ interface BrowserHostOptions {
   executable: string;
   flags: (firstWindow: WindowPlace | undefined, withoutWindow: boolean) => string[];
   /** Runs before each start, while no browser uses the profile. */
-  prepareProfile(): void;
+  prepareProfile(): void | Promise<void>;
   visible: boolean;
   /** All windows are ours, without an address bar; others are the user's own business. */
   hasOwnWindows: boolean;
   /** Completes when the next browser has begun to load the page that it starts with. */
   whenStarted(): Promise<SendOn>;
-  /** Where an invisible browser saves downloads; a visible one follows its user's settings. */
+  /** Where an invisible browser saves downloads, and one for others; a visible one follows its user's settings. */
   downloadDir: string;
+  isForOthers: boolean;
   /** Makes the page for a window that a web page or the user opened. */
   createPopup(): ChromiumPage;
   onPopup(page: ChromiumPage, opener: ChromiumPage | undefined): void;
@@ -116,9 +117,9 @@ export class BrowserHost {
 
   async #start(place: WindowPlace | undefined, isUnseen: boolean, early?: EarlyBrowser): Promise<void> {
     await this.#lastEnd;
-    const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report } =
+    const { executable, flags, prepareProfile, visible, hasOwnWindows, whenStarted, downloadDir, report, isForOthers } =
       this.#options;
-    if (!early) prepareProfile();
+    if (!early) await prepareProfile();
     const started = early?.started ?? (isUnseen ? Promise.resolve(() => false) : whenStarted());
     const first = Promise.withResolvers<BlankWindow>();
     let browser: Browser | null = null;
@@ -151,7 +152,8 @@ export class BrowserHost {
     this.#browser = browser;
     this.sendings?.start(browser.send.bind(browser)).catch(report);
     this.#blank = await first.promise;
-    const downloads = visible ? { behavior: 'default' } : { behavior: 'allowAndName', downloadPath: downloadDir };
+    const downloads =
+      visible && !isForOthers ? { behavior: 'default' } : { behavior: 'allowAndName', downloadPath: downloadDir };
     browser.send('Browser.setDownloadBehavior', { ...downloads, eventsEnabled: true }).catch(report);
   }
 

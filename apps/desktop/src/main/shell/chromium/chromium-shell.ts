@@ -53,6 +53,7 @@ export class ChromiumShell implements Shell {
   readonly #events: Emitter<ShellEvents>;
   readonly #pages: ChromiumPage[] = [];
   readonly #hosts = new Map<PageProfile, BrowserHost>();
+  readonly #gates = new Map<PageProfile, { open: () => Promise<string>; address?: string }>();
   readonly #imageSchemes = new Map<string, ServeImage>();
   readonly #context: PageContext;
   readonly #keepAwake: KeepAwake;
@@ -95,6 +96,8 @@ export class ChromiumShell implements Shell {
   }
 
   async open(options: OpenPageOptions): Promise<Page> {
+    const { profile, gate } = options;
+    if (gate && !this.#gates.has(profile)) this.#gates.set(profile, { open: gate });
     const page = this.#createPage(options);
     options.onCreated?.(page);
     if (options.profile === 'app') allowDictation(page, options.url, this.#grant, this.#context.report);
@@ -209,6 +212,8 @@ export class ChromiumShell implements Shell {
     const { executable, folder, visible, debugPort, acceptedServerKey, servedAt, nextRequest } = this.#options;
     const startUrl = startAddress(this.#options.startUrl, profile);
     const profileDir = join(folder, profile);
+    const gate = this.#gates.get(profile);
+    const downloads = this.#options.downloadDir ?? join(homedir(), 'Downloads');
     const host = new BrowserHost({
       executable,
       visible,
@@ -229,16 +234,19 @@ export class ChromiumShell implements Shell {
           acceptedServerKey: profile === 'app' ? acceptedServerKey : undefined,
           // By itself the browser goes straight to this machine, where the application's pages and server are.
           proxy: this.#proxy,
+          gate: gate?.address,
         }),
-      prepareProfile: () => {
+      prepareProfile: async () => {
         if (profile === 'app') preparePreferences(profileDir);
+        if (gate) gate.address = await gate.open();
       },
       createPopup: () => this.#createPage({ url: 'about:blank', bounds: { width: 800, height: 600 }, profile }),
       onPopup: (page, opener) => this.#events.emit('pane-opened', page, opener),
       onSending: (sending) => {
         if (this.#events.emit('pane-sending', sending).length === 0) sending.answer(true);
       },
-      downloadDir: this.#options.downloadDir ?? join(homedir(), 'Downloads'),
+      isForOthers: gate !== undefined,
+      downloadDir: gate ? join(downloads, `Velto ${profile}`) : downloads,
       report: this.#context.report,
       onGivenUp: () => {
         this.#options.log('error', 'The browser that shows the windows ended again and again.');
