@@ -89,6 +89,7 @@ export abstract class SessionCommands {
 
   // Sessions that leave and arrive.
 
+  checkSharing = () => this.engine.sharing.check();
   shareToViewer = (id: string, options?: ShareOptions) => this.engine.sharing.share(id, options);
   shareChainToViewer = (ids: string[], options?: ShareOptions) => this.engine.sharing.shareChain(ids, options);
   updateShare = (id: string, options?: ShareOptions) => this.engine.sharing.update(id, options);

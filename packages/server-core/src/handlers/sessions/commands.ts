@@ -46,6 +46,7 @@ const FIELDS: { [Type in Served]: z.ZodType<SessionCommandFields[Type]> } = {
   setKanbanColumn: z.object({ column: z.string().min(1).nullable() }),
   showInFinder: z.object({}),
   copyPath: z.object({}),
+  checkSharing: z.object({}),
   shareToViewer: z.object({ options: shareOptions }),
   shareChainToViewer: z.object({ sessionIds: texts, options: shareOptions }),
   updateShare: z.object({ options: shareOptions }),
@@ -94,6 +95,7 @@ const COMMANDS: { [Type in Served]: Run<Type> } = {
     const path = sessionManager.getSessionPath(id);
     return path ? { success: true, path } : { success: false };
   },
+  checkSharing: ({ sessionManager }) => sessionManager.checkSharing(),
   shareToViewer: ({ sessionManager }, id, { options }) => sessionManager.shareToViewer(id, options),
   shareChainToViewer: ({ sessionManager }, _id, { sessionIds, options }) =>
     sessionManager.shareChainToViewer(sessionIds, options),

@@ -131,6 +131,7 @@ it('answers failures in words, and is not busy afterwards', async () => {
   refusals.POST = 500;
   expect((await manager.shareToViewer(id)).error).toBe('Failed to upload session');
   expect(engine.events(id).at(-1)).toMatchObject({ type: 'async_operation', isOngoing: false });
+  expect(manager.checkSharing()).toEqual({ success: true });
   expect(() => new ShareViewer(DEFAULT_VIEWER_URL).assertSetUp()).toThrow(
     'Public links need a viewer service. VELTO_VIEWER_URL gives its address.',
   );

@@ -30,6 +30,15 @@ export class SessionSharing {
     this.#viewer = new ShareViewer(viewerUrl);
   }
 
+  check(): ShareResult {
+    try {
+      this.#viewer.assertSetUp();
+      return { success: true };
+    } catch (error) {
+      return tellFailure(error);
+    }
+  }
+
   share(sessionId: string, options: ShareOptions = {}): Promise<ShareResult> {
     return this.#operate(sessionId, async (session) => {
       this.#viewer.assertSetUp();

@@ -22,6 +22,8 @@ export interface SessionCommandFields extends Record<SwitchCommand, {}> {
   setKanbanColumn: { column: KanbanColumn | null };
   showInFinder: {};
   copyPath: {};
+  /** Whether a share would have a place to go. */
+  checkSharing: {};
   shareToViewer: { options?: ShareOptions };
   /** The command's own session id is not used. */
   shareChainToViewer: { sessionIds: string[]; options?: ShareOptions };
@@ -48,6 +50,7 @@ export type SessionCommand = {
 /** The commands that answer something. */
 interface SessionCommandAnswers {
   copyPath: { success: boolean; path?: string };
+  checkSharing: ShareResult;
   shareToViewer: ShareResult;
   shareChainToViewer: ShareResult;
   updateShare: ShareResult;

@@ -28,11 +28,10 @@ import {
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airCrystallisingAtom } from '../../../atoms/air.ts';
-import { publish } from '../../chat/sharing/share.ts';
+import { publish, promptNewShare } from '../../chat/sharing/share.ts';
 import { Button } from '../../ui/button.tsx';
 import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
-import { promptShare } from '../../ui/share-dialog.tsx';
 import { toast } from '../../ui/toaster.tsx';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
@@ -47,7 +46,7 @@ async function shareNode(blocks: readonly AirBlock[], group?: AirGroup): Promise
     toast.error(i18n.t('air.share.nothingYet'));
     return;
   }
-  const options = await promptShare();
+  const options = await promptNewShare(first);
   if (!options) return;
   const { name, icon, color, cover, coverY } = group ?? {};
   const air = compact({ name, icon, color, cover, coverY });

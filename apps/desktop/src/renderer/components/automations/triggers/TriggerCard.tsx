@@ -3,6 +3,7 @@ import type { SubscriptionState, TriggerView } from '@velto/shared/protocol/auto
 import { cn, DropdownMenu, StyledDropdownMenuContent, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Antenna, Copy, Globe, KeyRound, Pencil, Timer, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { navigate, routes } from '../../../lib/navigate.ts';
 import { SettingsCard } from '../../settings/SettingsCard.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Badge } from '../../ui/display/badge.tsx';
@@ -44,7 +45,13 @@ function StatusLine({ trigger: { transport, state = 'disconnected' }, address, s
       </>
     );
   }
-  if (!address) return t('settings.triggers.needsServerMode');
+  if (!address) {
+    return (
+      <Button variant="link" size="sm" className="px-0" onClick={() => navigate(routes.view.settings('server'))}>
+        {t('settings.triggers.needsServerMode')}
+      </Button>
+    );
+  }
   return (
     <>
       <code className="block break-all">{address}</code>

@@ -4,7 +4,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import type { SessionCommand, ShareOptions, ShareResult } from '@velto/shared/protocol/sessions';
 import { isSameMessage } from '../../../atoms/sessions/merge-messages.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
-import { promptShare } from '../../ui/share-dialog.tsx';
+import { promptShare, type SharePromptBase } from '../../ui/share-dialog.tsx';
 import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
 
@@ -62,14 +62,26 @@ export async function publish(sessionId: string, options: ShareOptions, sessionI
   return success;
 }
 
+/** Asks for the PIN of a new share, once it is known that there is a place for it. */
+export async function promptNewShare(sessionId: string, base?: SharePromptBase): Promise<ShareOptions | null> {
+  // An older server doesn't know the question.
+  const answer = await desktopApi()
+    .sessionCommand(sessionId, { type: 'checkSharing' })
+    .catch(() => undefined);
+  const result = answer as ShareResult | undefined;
+  if (result?.success !== false) return promptShare(base);
+  toast.error(i18n.t('toast.failedToShare'), { description: describeFailure(result.error, result.said) });
+  return null;
+}
+
 export async function shareChat(sessionId: string): Promise<void> {
-  const options = await promptShare();
+  const options = await promptNewShare(sessionId);
   if (options) await publish(sessionId, options);
 }
 
 /** Asks for a PIN and publishes these messages. Answers whether they are shared now. */
 export async function shareMessages(sessionId: string, mode: 'selection' | 'single', messages: Message[]) {
-  const options = messages.length > 0 && (await promptShare({ mode, count: messages.length }));
+  const options = messages.length > 0 && (await promptNewShare(sessionId, { mode, count: messages.length }));
   if (!options) return false;
   const messageIds = await storedIdsOf(sessionId, messages).catch(showFailure);
   return messageIds ? publish(sessionId, { ...options, messageIds }) : false;
