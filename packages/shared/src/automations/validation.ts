@@ -15,7 +15,7 @@ interface AutomationsCheck {
   config?: AutomationsConfig;
 }
 
-/** The engine's gate: one error anywhere, and there is no configuration to run. */
+/** One error anywhere, and there is no configuration. `sound-part.ts` finds what runs all the same. */
 export function validateAutomationsConfig(content: unknown): AutomationsCheck {
   const { result, config } = check(content, AUTOMATIONS_CONFIG_FILE);
   const errors = result.errors.map(({ path, message }) => (path ? `${path}: ${message}` : message));

@@ -26,8 +26,9 @@ export async function createAutomation(root: string, eventName: string, matcher:
       if (Array.isArray(existing))
         events[eventName] = [...existing, { ...matcher, id: matcher.id || generateShortId() }];
     }
-    // One bad pattern would stop all automations of the workspace.
-    const { valid, errors } = validateAutomationsConfig(file);
+    // What else is wrong in the file is no reason to refuse this one.
+    const isListed = isRecord(events) && Array.isArray(events[eventName]);
+    const { valid, errors } = validateAutomationsConfig(isListed ? { automations: { [eventName]: [matcher] } } : file);
     if (!valid) throw new Error(errors.join('\n'));
     return true;
   });

@@ -1,10 +1,11 @@
 import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PendingPrompt } from '../events.ts';
 import { compactEntries, readAutomationHistory, recordHistory } from '../history/store.ts';
 import { logPlaceOf } from '../../workspaces/git-ignore.ts';
+import { getFileSlips } from '../../utils/disk/last-sound.ts';
 import { AutomationSystem } from './automation-system.ts';
 
 let root: string;
@@ -64,6 +65,62 @@ it('gives each automation an id of its own without losing what the user wrote, a
   await running.updateSessionMetadata('s', { labels: ['bug'] });
   expect(prompts).toMatchObject([{ prompt: 'Go bug', matcherId: stored.automations.LabelAdd[0].id }]);
   expect(prompts[0]!.matcherId).toBeTruthy();
+});
+
+describe('a slip in the file', () => {
+  const deny = { id: 'd', matcher: '^Bash$', actions: [{ type: 'deny', reason: 'No' }] };
+  const prompt = { id: 'p', name: 'Bug', actions };
+  const schedule = { id: 's', name: 'Daily', cron: '0 9 * * *', actions };
+  const sound = { PreToolUse: [deny], LabelAdd: [prompt], SchedulerTick: [schedule] };
+  const slips: [string, object, string][] = [
+    ['a time of four fields', { SchedulerTick: [{ ...schedule, cron: '0 9 * *' }] }, 'Daily'],
+    ['an empty prompt', { SchedulerTick: [{ ...schedule, actions: [{ type: 'prompt', prompt: '' }] }] }, 'Daily'],
+    ['no list', { SchedulerTick: schedule }, 'SchedulerTick'],
+    ['half an expression', { PreToolUse: [{ ...deny, matcher: '^(Bash' }] }, 'Deny: No'],
+    ['a misspelt action', { PreToolUse: [{ ...deny, actions: [{ type: 'dney' }] }] }, 'PreToolUse'],
+    ['a misspelt event', { PreToolUse: undefined, PreTolUse: [deny] }, 'Deny: No'],
+  ];
+
+  const works = async (running: AutomationSystem) => {
+    prompts = [];
+    await running.updateSessionMetadata('s', { labels: [`${Math.random()}`] });
+    return [prompts.length, running.evaluateToolDeny('PreToolUse', { tool_name: 'Bash' })?.reason];
+  };
+
+  it.each(slips)('stops only the automation that has it, and no denial: %s', async (_name, change, names) => {
+    start(sound).getConfig();
+    system!.dispose();
+    for (const running of [start({ ...sound, ...change }), start({ ...sound, ...change })]) {
+      expect(await works(running)).toEqual([1, 'No']);
+      expect(getFileSlips()).toEqual([{ path: file(), spoils: 'some', names }]);
+      running.dispose();
+    }
+    expect(await works(start({ LabelAdd: [prompt] }))).toEqual([1, undefined]);
+    expect(getFileSlips()).toEqual([]);
+  });
+
+  it.each([
+    ['cut off', '{"automations": {"Pre'],
+    ['empty', ''],
+    ['zeros', '\0\0\0'],
+    ['a comma too many', JSON.stringify({ automations: sound }).replace(']', ',]')],
+    ['a value of the wrong kind', '{"automations": "PreToolUse"}'],
+    ['a misspelt name', JSON.stringify({ automation: sound })],
+  ])('leaves all as it was, also after a start: %s', async (_name, text) => {
+    start(sound).getConfig();
+    writeFileSync(file(), text);
+    system!.reloadConfig();
+    expect(await works(system!)).toEqual([1, 'No']);
+    system!.dispose();
+    const again = new AutomationSystem({
+      workspaceId: 'w',
+      workspaceRootPath: root,
+      onPromptsReady: (ready) => void prompts.push(...ready),
+    });
+    expect(await works(again)).toEqual([1, 'No']);
+    expect(getFileSlips()).toEqual([{ path: file(), spoils: 'automations' }]);
+    again.dispose();
+  });
 });
 
 it('takes a chat whose status nobody has set for one to do', async () => {

@@ -1,12 +1,13 @@
 import { createLogger } from '../../utils/debug.ts';
 import { safeJsonParse, stampOfFile } from '../../utils/disk/files.ts';
+import { getLastSound, noteSlip, noteSound } from '../../utils/disk/last-sound.ts';
 import { readFollowedFile } from '../../utils/disk/watched-files.ts';
-import { isRecord } from '../../utils/is-record.ts';
 import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
 import type { AutomationEvent } from '../constants.ts';
 import type { AutomationsConfigProvider } from '../events.ts';
 import { resolveAutomationsConfigPath } from '../paths.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
+import { findSoundPart } from '../sound-part.ts';
 import { validateAutomationsConfig } from '../validation.ts';
 import { messageOf } from '../../utils/message-of.ts';
 
@@ -21,7 +22,7 @@ export interface ConfigReloadResult {
 
 const NO_AUTOMATIONS: AutomationsConfig = { automations: {} };
 
-/** The automations that are in force: those of the last valid file. It is first read when somebody asks. */
+/** The automations that are in force: what is sound in the file, or was when it could last be read. */
 export class LoadedConfig implements AutomationsConfigProvider {
   readonly #root: string;
   #config?: AutomationsConfig;
@@ -57,14 +58,25 @@ export class LoadedConfig implements AutomationsConfigProvider {
       const text = readFollowedFile(path);
       content = text === undefined ? {} : safeJsonParse(text);
     } catch (error) {
-      return { success: false, automationCount: 0, errors: [`Failed to parse JSON: ${messageOf(error)}`] };
+      return this.#goOn(path, [`Failed to parse JSON: ${messageOf(error)}`]);
     }
-    const { config, errors } = validateAutomationsConfig(content);
-    if (!config) return { success: false, automationCount: 0, errors };
+    const { errors } = validateAutomationsConfig(content);
+    const part = findSoundPart(content, getLastSound(path));
+    if (!part) return this.#goOn(path, errors);
+    const { file, config, wrong } = part;
     this.#config = config;
-    if (isRecord(content) && giveMissingIds(content)) void this.#backfillIds();
     const actions = Object.values(config.automations).flatMap((matchers) => matchers.flatMap((one) => one.actions));
-    return { success: true, automationCount: actions.length, errors: [] };
+    noteSound(path, actions.length > 0 ? file : undefined);
+    if (wrong.length > 0) noteSlip({ path, spoils: 'some', names: wrong.join(', ') });
+    else if (giveMissingIds(content as typeof file)) void this.#backfillIds();
+    return { success: errors.length === 0, automationCount: actions.length, errors };
+  }
+
+  /** With the automations of before, also of an earlier start. */
+  #goOn(path: string, errors: string[]): ConfigReloadResult {
+    this.#config ??= validateAutomationsConfig(getLastSound(path) ?? {}).config;
+    noteSlip({ path, spoils: 'automations' });
+    return { success: false, automationCount: 0, errors };
   }
 
   /** Reads the file again under its lock, since an edit may be on its way. */

@@ -54,7 +54,7 @@ interface FileProblemsProps {
   loadError?: string;
 }
 
-/** The engine goes on with the automations of the last sound file, and after a restart has none. */
+/** The engine leaves out what is wrong, and goes on with the last sound file where it can read none. */
 function FileProblems({ workspaceId, automations, loadError }: FileProblemsProps) {
   const { t } = useTranslation();
   const check = async () => findErrors((await desktopApi().getAutomations(workspaceId)) ?? {});

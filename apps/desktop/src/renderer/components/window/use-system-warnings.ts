@@ -8,6 +8,7 @@ import { reportError } from '../../lib/error-reporter.ts';
 import { get, KEYS, set } from '../../lib/storage.ts';
 import { toast } from '../ui/toaster.tsx';
 
+const LATE_MS = 5000;
 const VCREDIST_URL = 'https://aka.ms/vs/17/release/vc_redist.x64.exe';
 
 interface Notice {
@@ -93,8 +94,13 @@ export function useSystemWarnings(): void {
         .getSystemWarnings()
         .then((warnings) => listNotices(warnings, t).forEach(show), reportError);
     ask();
+    // Some files are first read a moment after the start.
+    const timer = setTimeout(ask, LATE_MS);
     // A file that its user damaged in an editor is replaced when a setting is saved later.
     window.addEventListener('focus', ask);
-    return () => window.removeEventListener('focus', ask);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener('focus', ask);
+    };
   }, [t]);
 }

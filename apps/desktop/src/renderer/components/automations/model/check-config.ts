@@ -5,7 +5,7 @@ import { Findings, schemaErrorToIssues } from '@velto/shared/config/checks/findi
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { messageOf } from '@velto/shared/utils/message-of';
 
-/** The engine refuses the whole file for one error, so none may be written. */
+/** The engine leaves out what has an error, so none may be written. */
 export function findErrors(config: unknown) {
   const parsed = AutomationsConfigSchema.safeParse(config);
   const findings = new Findings(AUTOMATIONS_CONFIG_FILE);

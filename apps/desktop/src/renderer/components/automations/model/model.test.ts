@@ -59,7 +59,7 @@ test('the schedule of a frame is listed', () => {
   expect(parseAutomationsConfig({ automations: { SchedulerTick } })).toMatchObject(SchedulerTick);
 });
 
-test('what would stop all automations is found before it is written', () => {
+test('what the engine would leave out is found before it is written', () => {
   expect(checkMatcher('LabelAdd', { matcher: '(', actions })).toContain('Invalid regex');
   expect(checkMatcher('LabelAdd', { matcher: '^a$', actions })).toBeUndefined();
   expect(
