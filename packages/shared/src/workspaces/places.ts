@@ -21,8 +21,17 @@ export const isLog = (name: string): name is LogFile => isWorkspaceFile(name) &&
 export const usualPathOf = (path: string): string =>
   path.startsWith(`${OWN_FOLDER}/`) ? path.slice(OWN_FOLDER.length + 1) : path;
 
-/** By path, what was found when the file last changed. */
-const judged = new Map<string, { stamp: string; isOurs: boolean }>();
+/**
+ * By form and path, what was found when the file last changed. One file can be asked about for several: a workspace can
+ * lie where another one keeps a project.
+ */
+const judged = new WeakMap<Form, Map<string, { stamp: string; isOurs: boolean }>>();
+
+function judgedAs(form: Form) {
+  const known = judged.get(form) ?? new Map<string, { stamp: string; isOurs: boolean }>();
+  judged.set(form, known);
+  return known;
+}
 
 /** Of ours only logs grow larger. */
 const LARGEST = 64 * 1024 * 1024;
@@ -39,12 +48,13 @@ function isToRead(path: string): boolean {
 export function isFileOfForm(path: string, form: Form, name = ''): boolean {
   const stamp = stampOfFile(path);
   if (!stamp) return false;
-  const known = judged.get(path);
+  const judgements = judgedAs(form);
+  const known = judgements.get(path);
   if (known?.stamp === stamp) return known.isOurs;
   try {
     const read = isLogPath(path) ? readFirstLine : readTextFile;
     const isOurs = isToRead(path) && form(read(path) ?? '', name);
-    judged.set(path, { stamp, isOurs });
+    judgements.set(path, { stamp, isOurs });
     return isOurs;
   } catch {
     // One that can't be read at the moment must not pass for somebody else's, or ours would begin anew elsewhere.

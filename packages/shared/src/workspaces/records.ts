@@ -33,6 +33,8 @@ interface Kind {
   parts?: string;
 }
 
+const anyForm: Form = () => true;
+
 const pictures = (name: string) => ICON_EXTENSIONS.map((extension) => name + extension).join(' ');
 
 const KINDS = {
@@ -49,7 +51,7 @@ const KINDS = {
     form: sessionForm,
     ownNames: /^\d{6}-[a-z]+-[a-z]+(?:-[0-9a-f]+)?$/,
   },
-  skill: { folder: 'skills', file: 'SKILL.md', form: () => true },
+  skill: { folder: 'skills', file: 'SKILL.md', form: anyForm },
   flow: { folder: 'flows', file: 'flow.yaml', form: flowForm, parts: 'runs' },
   task: { folder: 'tasks', file: 'task.yaml', form: taskForm, parts: 'runs' },
   colleague: {
@@ -80,7 +82,7 @@ export const isOwnName = (kind: RecordKind, name: string): boolean =>
 export function isRecordOurs(root: string, kind: RecordKind, name: string, file: string = KINDS[kind].file): boolean {
   if (!isPathSegment(name)) return false;
   const path = join(getRecordsPath(root, kind), name, file);
-  return isFileOfForm(path, isOwnName(kind, name) ? () => true : KINDS[kind].form, name);
+  return isFileOfForm(path, isOwnName(kind, name) ? anyForm : KINDS[kind].form, name);
 }
 
 /** Whether somebody else's file stands where the record's would be. */

@@ -208,6 +208,15 @@ it('opens a folder whose links lead nowhere, and in which pipes and large data b
   expect(await app.call('views:list', id)).toMatchObject([{ id: 'v' }]);
 });
 
+it('takes a workspace that lies where another one keeps its projects for none of them', async () => {
+  const outer = await app.call<Workspace>('workspaces:create', makeFolder('outer', { 'README.md': 'Both' }), 'Outer');
+  const inner = await app.call<Workspace>('workspaces:create', join(outer.rootPath, 'projects/shop'), 'Inner');
+  const config = readFileSync(join(inner.rootPath, 'config.json'), 'utf8');
+  expect(await app.call('projects:get', outer.id)).toEqual([]);
+  await useWorkspace(outer.id);
+  expect(readFileSync(join(inner.rootPath, 'config.json'), 'utf8')).toBe(config);
+});
+
 it('finds at the next start what it keeps in such folders', async () => {
   await app.close();
   app = await start();
