@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import {
   createAgentSession,
@@ -18,12 +19,14 @@ import type { Models } from './models.ts';
 const TOOLS = ['read', 'bash', 'edit', 'write', 'ls', 'mcp__*'];
 
 /** Commands run as in the user's shell: this process's environment holds the account of the model's connection. */
-const createShellTool = ({ cwd, commandVariables }: PiInit) => {
+const createShellTool = ({ cwd, commandVariables, gitBashPath }: PiInit) => {
+  // Where it has gone since, the library finds another one.
+  const shellPath = gitBashPath && existsSync(gitBashPath) ? gitBashPath : undefined;
   const spawnHook = (context: BashSpawnContext) => {
     const variables = Object.entries({ ...context.env, ...commandVariables });
     return { ...context, env: Object.fromEntries(variables.map(([name, value]) => [name, value ?? undefined])) };
   };
-  return defineTool(createBashToolDefinition(cwd, { spawnHook }));
+  return defineTool(createBashToolDefinition(cwd, { spawnHook, shellPath }));
 };
 
 /** Left to itself the library runs the extensions of the working folder and reads the user's own sign-ins. */

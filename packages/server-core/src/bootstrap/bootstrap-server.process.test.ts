@@ -1,9 +1,10 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startTestServer } from '@velto/test-kit/server-process';
 import { makeTestHome } from '@velto/test-kit/test-home';
-import { expect, it } from 'vitest';
-import { parseLockContent } from './lock-file.ts';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { acquireServerLock, lockFile, parseLockContent, releaseServerLock } from './lock-file.ts';
 import { isSameToken, validateTokenEntropy } from './token.ts';
 
 /** As on a drive with exFAT. */
@@ -44,14 +45,33 @@ it.each([
 
 it.runIf(process.platform === 'linux')("starts again when a stranger has a killed server's number", async () => {
   const home = makeTestHome();
-  const lockFile = join(home.configDir, '.server.lock');
+  const lockPath = join(home.configDir, '.server.lock');
   const killed = await startTestServer(home);
-  const lock = readFileSync(lockFile, 'utf8');
+  const lock = readFileSync(lockPath, 'utf8');
   await killed.kill();
-  writeFileSync(lockFile, lock.replace(`:${killed.pid},`, `:${process.pid},`));
+  writeFileSync(lockPath, lock.replace(`:${killed.pid},`, `:${process.pid},`));
   const next = await startTestServer(home);
   await next.stop();
   home.dispose();
+});
+
+it.each([
+  ['began after the lock was made', 60_000, true],
+  ['made the lock', 0, false],
+])('where only the start of a program is known, takes a lock over from one that %s: %s', (_who, age, isTaken) => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
+  const holder = spawn('sleep', ['60']);
+  onTestFinished(() => {
+    holder.kill();
+    releaseServerLock();
+    rmSync(lockFile(), { force: true });
+    vi.restoreAllMocks();
+  });
+  writeFileSync(lockFile(), JSON.stringify({ pid: holder.pid, startedAt: Date.now() - age }));
+  const acquire = () => acquireServerLock({ warn() {} });
+  if (isTaken) acquire();
+  else expect(acquire).toThrow('already running');
+  expect(parseLockContent(readFileSync(lockFile(), 'utf8'))?.pid).toBe(isTaken ? process.pid : holder.pid);
 });
 
 function readFileSafely(path: string): string {
@@ -65,13 +85,13 @@ function readFileSafely(path: string): string {
 it.each([
   ['short', false, undefined],
   ['a'.repeat(32), false, undefined],
-  ['abababababababababab', true, expect.stringContaining('low entropy')],
+  ['a9x!a!9xx9a!x!9a', true, expect.stringContaining('low entropy')],
   ['0123456789abcdef0123', true, expect.stringContaining('pattern')],
   ['Qwertyuiopasdfghjkl', true, expect.stringContaining('pattern')],
   ['garden-7garden-7garden-7', true, expect.stringContaining('pattern')],
   ['9f86d081884c7d65', true, undefined],
 ])('judges the token %s', (token, ok, warning) => {
-  expect(validateTokenEntropy(token)).toMatchObject(ok ? { ok, warning } : { ok });
+  expect(validateTokenEntropy(token)).toMatchObject(warning ? { ok, warning } : { ok });
   expect(isSameToken(token, token)).toBe(true);
   expect(isSameToken(`${token}x`, token)).toBe(false);
 });

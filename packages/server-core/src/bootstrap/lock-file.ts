@@ -7,7 +7,7 @@ import { linkFile } from '@velto/shared/utils/disk/link-file';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { isProcessAlive } from '@velto/shared/utils/process-alive';
 import type { Logger } from '../platform/types.ts';
-import { linuxProcessIdentity } from './process-identity.ts';
+import { linuxProcessIdentity, startOf } from './process-identity.ts';
 
 /** Keeps two servers from working on one configuration folder at once. */
 export interface ServerLockInfo {
@@ -60,8 +60,12 @@ function noteHolder(startedAt: number): void {
   }
 }
 
-/** Undefined when nothing was noted with this very lock. */
+/** Undefined when nothing tells. */
 function isStillHolder({ pid, startedAt }: ServerLockInfo): boolean | undefined {
+  if (process.platform !== 'linux') {
+    const start = startedAt > 0 ? startOf(pid) : undefined;
+    return start === undefined ? undefined : start < startedAt + BOOT_TIME_TOLERANCE_MS;
+  }
   try {
     const noted = readFileSync(holderFile(), 'utf8');
     return noted.startsWith(`${startedAt} `) ? noted === `${startedAt} ${linuxProcessIdentity(pid)}` : undefined;

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { promisify } from 'node:util';
 
@@ -23,6 +23,19 @@ export function linuxProcessIdentity(pid: number): string | undefined {
   } catch {
     return undefined;
   }
+}
+
+const ANSWER_MS = 10_000;
+
+/** Since 1970, in milliseconds; undefined where the system doesn't tell. Not for Linux, where a container has no "ps". */
+export function startOf(pid: number): number | undefined {
+  const isWindows = process.platform === 'win32';
+  const script = `([DateTimeOffset](Get-Process -Id ${pid}).StartTime).ToUnixTimeMilliseconds()`;
+  const [program, words, env] = isWindows
+    ? ['powershell', ['-NoProfile', '-Command', script], process.env]
+    : ['/bin/ps', ['-o', 'lstart=', '-p', String(pid)], { LC_ALL: 'C', TZ: 'UTC' }];
+  const { stdout } = spawnSync(program, words, { encoding: 'utf8', env, timeout: ANSWER_MS, windowsHide: true });
+  return (isWindows ? Number(stdout) : Date.parse(`${stdout} UTC`)) || undefined;
 }
 
 async function askForStartTime(pid: number): Promise<string> {

@@ -67,8 +67,9 @@ const DRAWING_MS = 30_000;
 export async function readPdf(bytes: Buffer, drawingsTo?: string): Promise<PdfText> {
   const startedAt = performance.now();
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
+  // The library refuses a folder that ends with a backslash.
   const folderOf = (name: string) =>
-    fileURLToPath(new URL(`../../${name}/`, import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs')));
+    `${fileURLToPath(new URL(`../../${name}`, import.meta.resolve('pdfjs-dist/legacy/build/pdf.mjs')))}/`;
   const pdf = await getDocument({
     data: new Uint8Array(bytes),
     // Without these tables much Chinese, Japanese and Korean text comes out empty.

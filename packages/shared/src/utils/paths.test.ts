@@ -1,6 +1,6 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { describe, expect, it } from 'vitest';
+import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { CONFIG_DIR, expandPath, isAbsolutePathForPlatform, pathStartsWith, toPortablePath } from './paths.ts';
 
 const home = homedir();
@@ -18,6 +18,15 @@ describe('expandPath', () => {
   ])('%s (base %s) gives %s', (input, base, expected) => {
     expect(expandPath(input, base)).toBe(expected);
   });
+});
+
+it.each([
+  ['win32', join(home, 'projects')],
+  ['linux', '/base/~\\projects'],
+] as const)('a backslash after the home folder counts on Windows only (%s)', (platform, expected) => {
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
+  expect(expandPath('~\\projects', '/base')).toBe(expected);
 });
 
 it.each([

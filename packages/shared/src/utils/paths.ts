@@ -12,7 +12,9 @@ export function expandPath(inputPath: string, basePath?: string): string {
   if (!inputPath) return inputPath;
   const home = homedir();
   if (inputPath === '~') return home;
-  const expanded = (inputPath.startsWith('~/') ? join(home, inputPath.slice(2)) : inputPath)
+  // Elsewhere a backslash is a letter like any other.
+  const isBelowHome = inputPath.startsWith('~/') || (process.platform === 'win32' && inputPath.startsWith('~\\'));
+  const expanded = (isBelowHome ? join(home, inputPath.slice(2)) : inputPath)
     // A function, since "$&" and the like in the home's name would be read as replacement patterns.
     .replaceAll('${HOME}', () => home)
     .replace(/\$HOME(?=\/|$)/g, () => home);

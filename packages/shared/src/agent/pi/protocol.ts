@@ -38,6 +38,8 @@ export interface PiInit extends PiRuntimeConfig {
   workingDirectory: string;
   plansFolderPath: string;
   ripgrepPath?: string;
+  /** The shell that the user chose on Windows. */
+  gitBashPath?: string;
   /** Laid over this process's environment for the model's commands; null takes a variable away. */
   commandVariables: Record<string, string | null>;
   /** The conversation to continue; absent for a new one. */

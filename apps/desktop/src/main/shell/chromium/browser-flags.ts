@@ -78,6 +78,8 @@ export function browserFlags(options: BrowserFlagOptions): string[] {
   ];
   return [
     ...ALWAYS,
+    // From an administrator's terminal it would start itself anew as the user, and leave our pipe behind.
+    ...(process.platform === 'win32' ? ['--do-not-de-elevate'] : []),
     ...featureFlags(options.profile),
     // These two encrypt with a known key, which won't do for the cookies of sites that the user signs in to.
     ...(options.profile !== 'app' && options.visible ? [] : ['--password-store=basic', '--use-mock-keychain']),

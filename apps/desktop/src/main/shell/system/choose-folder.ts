@@ -12,7 +12,9 @@ function choosers({ title = '', defaultPath = '', properties = [] }: OpenDialogS
   if (process.platform === 'win32') {
     const script =
       'Add-Type -AssemblyName System.Windows.Forms; $d = New-Object System.Windows.Forms.FolderBrowserDialog; ' +
-      "if ($d.ShowDialog() -eq 'OK') { [Console]::Out.Write($d.SelectedPath) } else { exit 1 }";
+      "if ($d.ShowDialog() -ne 'OK') { exit 1 }; " +
+      // As text it would be written in the code page of the console, which lacks many letters.
+      '$b = [Text.Encoding]::UTF8.GetBytes($d.SelectedPath); [Console]::OpenStandardOutput().Write($b, 0, $b.Length)';
     return [['powershell', '-NoProfile', '-STA', '-Command', script]];
   }
   const folder = defaultPath && !defaultPath.endsWith('/') ? `${defaultPath}/` : defaultPath;

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { spawn, type SpawnOptions } from 'node:child_process';
 import { dirname } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { withoutAttachments } from '@velto/shared/utils/network/url-safety';
@@ -9,10 +9,10 @@ import { run } from './run.ts';
 const PATIENCE_MS = 5000;
 
 /** What it starts outlives us, so it must not hang on our pipes or end with our group of processes. */
-function hasOpened(opener: string, args: string[]): Promise<boolean> {
+function hasOpened(opener: string, args: string[], options: SpawnOptions = {}): Promise<boolean> {
   return new Promise((resolve) => {
     // Not hidden on Windows, where the opener passes that on to what it opens.
-    const child = spawn(opener, args, { detached: true, stdio: 'ignore' });
+    const child = spawn(opener, args, { ...options, detached: true, stdio: 'ignore' });
     const timer = setTimeout(resolve, PATIENCE_MS, true);
     const settle = (isOpen: boolean) => {
       clearTimeout(timer);
@@ -37,7 +37,10 @@ export async function openWithSystem(wanted: string): Promise<string> {
 /** Shows a file selected in its folder; where no file manager can do that, the folder alone. */
 export async function showInFolder(path: string): Promise<void> {
   if (process.platform === 'darwin') return void (await run('open', ['-R', path]));
-  if (process.platform === 'win32') return void (await hasOpened('explorer', [`/select,${path}`]));
+  if (process.platform === 'win32') {
+    // Quoted as a whole, as Node would do it at a blank, it opens the documents instead.
+    return void (await hasOpened('explorer', [`/select,"${path}"`], { windowsVerbatimArguments: true }));
+  }
   const bus = ['call', '--session', '--dest', 'org.freedesktop.FileManager1'];
   const shown = await run('gdbus', [
     ...bus,

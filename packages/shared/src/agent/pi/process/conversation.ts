@@ -1,5 +1,6 @@
 import { engineError, type EngineText } from '../../../i18n/say.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
+import { getGitBashPath } from '../../../config/settings.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
@@ -209,6 +210,7 @@ export class PiConversation {
         workingDirectory,
         plansFolderPath: getSessionPlansPath(workspace.rootPath, sessionId),
         ripgrepPath: ripgrep,
+        gitBashPath: process.platform === 'win32' ? (getGitBashPath() ?? undefined) : undefined,
         commandVariables: backToShell(shell, env),
         sdkSessionId: this.#sessionId,
       },
