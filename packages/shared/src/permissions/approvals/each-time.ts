@@ -30,7 +30,8 @@ const GH_RISKS = new RegExp(
 );
 const wordsOf = (command: SimpleCommand) => argumentsOf(command).flatMap(({ value }) => value.split(/[=\s]+/));
 
-const FOR_GOOD = /^(?:(?:un)?publish|push|upload|deploy|destroy|delete|prune)$/;
+/** npm also takes the beginning of a command, and Gradle's name what they publish. */
+const FOR_GOOD = /^(?:(?:un)?pub(?:l(?:i(?:sh?)?)?)?|publish[A-Z]\w*|push|upload|deploy|destroy|delete|prune)$/;
 
 /** Whatever the program, its first words tell whether it puts the user's work where others get it, or throws it away. */
 function cannotBeUndone(command: SimpleCommand): boolean {

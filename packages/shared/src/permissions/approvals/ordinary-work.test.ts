@@ -122,7 +122,8 @@ npm audit fix
 `;
 
 const FILES =
-  'package.json src/server.ts src/config.ts src/date.test.ts config/default.json scripts/migrate.js requirements.txt Makefile tests/test_orders.py packages/api/tsconfig.json packages/native/Makefile test/a.js ../shop-hotfix/package.json reports/in.csv';
+  'package.json src/server.ts src/config.ts src/date.test.ts config/default.json scripts/migrate.js requirements.txt Makefile tests/test_orders.py packages/api/tsconfig.json packages/native/Makefile test/a.js ../shop-hotfix/package.json reports/in.csv' +
+  ['tsc', 'eslint', 'prettier', 'vitest', 'playwright'].map((name) => ` node_modules/.bin/${name}`).join('');
 
 it('asks hardly more than once about each program of an ordinary hour', () => {
   vi.stubEnv('PATH', '/usr/local/bin:/usr/bin:/bin');

@@ -4,6 +4,7 @@ import { commandBaseName, LINE_START, toCommand, type ShellWord, type SimpleComm
 import { expandHome } from '../gate/mode-paths.ts';
 import { findFiles } from './found-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
+import { fetchedBy, hostsIn } from './told-hosts.ts';
 import { argumentsOf, isText, withoutAddresses } from './told-texts.ts';
 
 /** What a program is told. */
@@ -103,6 +104,8 @@ export class ToldThings {
       places: [...new Set(places)],
       texts: [
         ...this.#identitiesOf(program.name),
+        ...fetchedBy(program, folders),
+        ...args.flatMap(({ value }) => hostsIn(value)),
         ...texts.map(({ option, value }) => `${option} ${value}`.trim()),
         ...input.texts,
       ],
