@@ -46,6 +46,17 @@ it('handles each minute once, whether its timer comes early, the clock is set ba
   expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['09:00:00', '09:01:00', '07:01:20', '07:02:00']);
 });
 
+it.each([2, 9])('goes on at once after the clock was %i hours ahead for a moment', async (hours) => {
+  start({ SchedulerTick: [{ id: 'a', cron: '* * * * *', actions }] });
+  await vi.advanceTimersByTimeAsync(30_000);
+  vi.setSystemTime(Date.now() + hours * 3_600_000);
+  await vi.advanceTimersByTimeAsync(60_000);
+  vi.setSystemTime(new Date('2026-05-04T09:01:00Z'));
+  await vi.advanceTimersByTimeAsync(120_000);
+  const ahead = `${String(9 + hours).padStart(2, '0')}:01:00`;
+  expect(prompts.map(({ prompt }) => prompt.slice(14, 22))).toEqual(['09:00:00', ahead, '09:02:00', '09:03:00']);
+});
+
 it('does not wait for the time that a clock showed which was wrong at the start', async () => {
   start({ SchedulerTick: [{ id: 'a', cron: '* * * * *', actions }] });
   vi.setSystemTime(new Date('2026-05-04T06:59:31Z'));

@@ -5,6 +5,7 @@ const log = createLogger('scheduler');
 const MINUTE_MS = 60_000;
 /** A clock that is set back by more than this was wrong before, and the schedules must not wait for it to catch up. */
 const MAX_REPEATED_MINUTES = 180;
+const MAX_REMEMBERED = 2 * MAX_REPEATED_MINUTES;
 
 const minuteOf = (time: number) => Math.floor(time / MINUTE_MS);
 
@@ -41,9 +42,11 @@ function catchUpWithTimeZone(): void {
 export class SchedulerService {
   readonly #onTick: (tick: TickInfo) => void;
   #timer?: NodeJS.Timeout;
-  /** From the first to the last minute all is done; a clock that is set back comes by them once more. */
-  #firstMinute = 0;
-  #lastMinute = 0;
+  /**
+   * In the order of the calls. A clock that is set back comes by them once more; one that was ahead for a moment has
+   * left out those between.
+   */
+  #called: number[] = [];
 
   constructor(onTick: (tick: TickInfo) => void) {
     this.#onTick = onTick;
@@ -52,7 +55,7 @@ export class SchedulerService {
   start(): void {
     if (this.#timer) return;
     // An earlier run of the application may have handled the minute that has begun.
-    this.#firstMinute = this.#lastMinute = minuteOf(Date.now());
+    this.#called = [minuteOf(Date.now())];
     this.#waitForNextMinute(Date.now());
   }
 
@@ -70,11 +73,10 @@ export class SchedulerService {
     const now = Date.now();
     this.#waitForNextMinute(now);
     const minute = minuteOf(now);
-    if (minute <= this.#lastMinute) {
-      if (minute >= this.#firstMinute && this.#lastMinute - minute <= MAX_REPEATED_MINUTES) return;
-      this.#firstMinute = minute;
-    }
-    this.#lastMinute = minute;
+    if (this.#called.at(-1)! - minute > MAX_REPEATED_MINUTES)
+      this.#called = this.#called.filter((one) => one <= minute);
+    if (this.#called.includes(minute)) return;
+    this.#called = [...this.#called, minute].slice(-MAX_REMEMBERED);
     catchUpWithTimeZone();
     try {
       this.#onTick(tickInfoOf(new Date(now)));

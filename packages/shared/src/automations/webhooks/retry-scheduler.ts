@@ -32,6 +32,12 @@ const RetryQueueEntrySchema = z.looseObject({
 
 type RetryQueueEntry = z.infer<typeof RetryQueueEntrySchema>;
 
+const CLOCK_SLACK_MS = 60_000;
+
+/** None waits longer than its delay. One that seems to was put off by a clock that was ahead. */
+const isDue = ({ nextRetryAt, deferredAttempt }: RetryQueueEntry, now: number): boolean =>
+  nextRetryAt <= now || nextRetryAt > now + (DEFERRED_DELAYS_MS[deferredAttempt] ?? 0) + CLOCK_SLACK_MS;
+
 export interface WebhookCall {
   matcherId: string;
   action: WebhookAction;
@@ -91,7 +97,7 @@ export class RetryScheduler {
     if (this.#isRunning) return;
     this.#isRunning = true;
     try {
-      const due = this.#read().filter(({ id, nextRetryAt }) => nextRetryAt <= now && !this.#underWay.has(id));
+      const due = this.#read().filter((entry) => isDue(entry, now) && !this.#underWay.has(entry.id));
       for (const entry of due) {
         if (this.#stop?.aborted) return;
         // On a full drive this fails, as taking out the entry would: its request would be sent again every minute.
