@@ -1,8 +1,10 @@
+import { dirname } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import type { Session } from '@velto/shared/protocol/sessions';
 import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import { wholeOrNot } from '@velto/shared/utils/disk/whole-or-not';
 import { openPath } from '@velto/shared/workspaces/inside';
 import { EngineError, say } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory, withHome } from '../domain/path-validation.ts';
@@ -71,10 +73,11 @@ export async function createTask(
   const check = newFolder ? isValidWorkingDirectory(withHome(newFolder)) : undefined;
   if (check?.valid === false) throw new EngineError(check.reason);
   const spec = isEdit ? parsed.spec : { ...parsed.spec, id: taskFolders.slugFor(workspace.rootPath, parsed.spec.id) };
-  saveTaskSpec(workspace.rootPath, spec);
+  const sessionId = await wholeOrNot(dirname(taskFolders.specPath(workspace.rootPath, spec.id)!), () => {
+    saveTaskSpec(workspace.rootPath, spec);
+    return findOrchestrator(sessions, workspace, spec, attachTo, given?.id);
+  });
   const yaml = taskFolders.readSpec(workspace.rootPath, spec.id);
-
-  const sessionId = await findOrchestrator(sessions, workspace, spec, attachTo, given?.id);
   // A task's nodes run in the folder of its chat.
   if (newFolder) await sessions.updateWorkingDirectory(sessionId, newFolder);
   if (given && before) await updateOrchestrator(sessions, given, before, spec);

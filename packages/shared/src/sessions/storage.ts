@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { stampOfFile } from '../utils/disk/files.ts';
+import { noteSetAsideFile } from '../utils/disk/json-store.ts';
 import { perf } from '../utils/perf.ts';
 import { readSessionFile, readSessionFileInSlices, type SessionFileContent } from './format/jsonl.ts';
 import { followWorkspace } from './format/portable-path.ts';
@@ -120,7 +121,8 @@ function takeContent(root: string, sessionId: string, content: SessionFileConten
 /** The next save writes only what was read, so the file as it was is kept beside it. */
 function reportUnreadableLines(file: string, count: number): void {
   try {
-    console.warn(`[sessions] ${count} unreadable lines left out of ${file}, kept in ${keepUnreadableFile(file)}`);
+    const copy = keepUnreadableFile(file);
+    if (copy) noteSetAsideFile({ path: file, copy });
   } catch (error) {
     console.error(`[sessions] ${count} unreadable lines left out of ${file}, which could not be copied:`, error);
   }

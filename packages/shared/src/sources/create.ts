@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { isIconUrl } from '../icons/constants.ts';
 import { validateIconValue } from '../icons/values.ts';
+import { wholeOrNot } from '../utils/disk/whole-or-not.ts';
 import { findFreeName } from '../workspaces/records.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
 import { starterGuide } from './guide.ts';
 import { getHighQualityLogoUrl } from './logo-search.ts';
 import { deriveServiceUrl } from './logo-url.ts';
-import { downloadSourceIcon, loadSourceConfig, saveSourceConfig, saveSourceGuide } from './storage.ts';
+import { downloadSourceIcon, getSourcePath, loadSourceConfig, saveSourceConfig, saveSourceGuide } from './storage.ts';
 import type { CreateSourceInput, FolderSourceConfig } from './types.ts';
 
 const MAX_SLUG_LENGTH = 50;
@@ -37,8 +38,10 @@ export async function createSource(root: string, input: CreateSourceInput): Prom
     ...(tagline && { tagline }),
     ...(icon && { icon }),
   };
-  saveSourceConfig(root, config);
-  saveSourceGuide(root, slug, starterGuide(name));
+  await wholeOrNot(getSourcePath(root, slug), () => {
+    saveSourceConfig(root, config);
+    saveSourceGuide(root, slug, starterGuide(name));
+  });
   if (!icon) return (await addLogo(root, config)) ?? config;
   if (isIconUrl(icon)) await downloadSourceIcon(root, slug, icon);
   return config;

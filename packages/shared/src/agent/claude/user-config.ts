@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { readJsonFileSync } from '../../utils/disk/files.ts';
+import { noteSetAsideFile } from '../../utils/disk/json-store.ts';
 
 const UTF8_BOM = '\u{FEFF}';
 const RETRY_MS = 100;
@@ -52,7 +53,9 @@ function repair(path: string, raw: string): void {
   try {
     JSON.parse(text);
   } catch {
-    if (!keepCopy(path)) return;
+    const copy = keepCopy(path);
+    if (!copy) return;
+    noteSetAsideFile({ path, copy });
     debug('[options] ~/.claude.json is corrupted, resetting to {}');
     writeConfigSafe(path, '{}');
     return;
@@ -99,16 +102,17 @@ function removeStaleCopies(): void {
   }
 }
 
-/** False when there is no copy, and the file must stay as it is. */
-function keepCopy(path: string): boolean {
+/** Undefined when there is no copy, and the file must stay as it is. */
+function keepCopy(path: string): string | undefined {
   const folder = join(homedir(), '.velto', 'claude-config-copies');
   try {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    copyFileSync(path, join(folder, `${path.slice(path.lastIndexOf('.claude.json') + 1)}.${Date.now()}`));
-    return true;
+    const copy = join(folder, `${path.slice(path.lastIndexOf('.claude.json') + 1)}.${Date.now()}`);
+    copyFileSync(path, copy);
+    return copy;
   } catch (error) {
     debug(`[options] Failed to copy ${path}, leaving it alone:`, error);
-    return false;
+    return undefined;
   }
 }
 
