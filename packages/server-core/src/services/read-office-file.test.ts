@@ -29,6 +29,8 @@ test('a merged cell shifts none after it, and no deleted word is told', async ()
   const lease = await read('lease.docx');
   expect(lease).not.toContain('1111');
   expect(lease.split('Deposit')).toHaveLength(2);
+  for (const name of ['recipe.odt', 'recipe.doc', 'recipe.rtf'] as const)
+    expect(await read(name)).not.toContain('was cut');
 });
 
 /** A ZIP archive without checksums, which nobody reads here. */

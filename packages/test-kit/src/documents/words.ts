@@ -12,6 +12,8 @@ const BUDGET = `Boats / Code / Bought / Leaves / Price / Tax / Total / 400638133
   Crew / Zoë / TRUE / Søren / 0.3`;
 const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here for 5 seconds. / Thank Mr Okafor. / Money / Boats and fuel / 12500
   Paint / red / white / 800 / Grouped 77 / Grouped 78 / Check the price of paint`;
+const RECIPE = `Recipe book / Take 250 g flour / Spelt, type 630. / 20 min / Eggs 3 / yolk / Milk ½ l / Oven / 180 °C / Gas 4 / in1 / in2
+  second li / 45 / Boxed tip 19 / refd 37 / 4 / Ada Auth / cond 39 / In a section 41 / Numbered para 43 / مقادير ٣ أكواب`;
 
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
@@ -42,6 +44,14 @@ const PIECES = {
   'formats.xlsx': `1234567 / 1234.5 / 0.5 / 2023-03-15 18:00 / 2023-03-15 / 36:00:00 / 0.000012345 / 12345678.9 / No. 42 / 0.3 / 123456789012
     5551234567 / 07 / 3.14159 / yes / 99.5°C / 12.345 °C / 12.345% / 1200 / 1000000000000000 / 1.005 / TRUE / #N/A / 2024-05-01 / long / lead`,
   'corners.xlsx': 'first / 7 / last',
+  'wages.xlsx': `First half / 3100.50 € / 8.25% / 1234567 / 2500000 / -42.5 / 42:00:00 / Room 100 / hidden col 51 / 1899-12-27 / 1900-01-01
+    40:30:00 / Ask payroll 771 / Secret rate / 17.25 / deep 909 / corner 31 / Wage chart`,
+  'register.ods': `Parish register / Anders / 1850-03-04 / 26:30 / 1234.50 € / 100:05:07 / -99.95 € / 1583-01-02 / -02:15 / 12.5%
+    See folio 88 / para two / Grouped 61`,
+  'register.xls': `Parish register / Anders / 1850-03-04 / 26:30:00 / 1234.50 € / 100:05:07 / 1583-01-02 / -02:15:00 / 12.5%`,
+  'recipe.odt': `${RECIPE} / 漢字(かんじ) / Shape says 23`,
+  'recipe.doc': `${RECIPE} / Shape says 23`,
+  'recipe.rtf': RECIPE,
   'talk.pptx': TALK,
   'talk.odp': TALK,
   'pitch.pptx': `Our / plan / We’re ready — 95 % / 01/05/2024 / Growth / Seed / Harvest / Members / People / 2023 / 2024 / 512 / 768

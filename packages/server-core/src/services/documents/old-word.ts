@@ -3,7 +3,7 @@ import { toMarkdownTable } from './blocks.ts';
 import type { Compound } from './compound.ts';
 
 /** Offsets in the first part, whose beginning tells where all else lies. */
-const AT = { version: 2, flags: 0x0a, textStart: 0x18, textEnd: 0x1c, marks: 0x102, pieces: 0x1a2 };
+const AT = { version: 2, flags: 0x0a, textStart: 0x18, textEnd: 0x1c, letters: 0xfa, marks: 0x102, pieces: 0x1a2 };
 const IS_LOCKED = 0x100;
 const IN_FIRST_TABLE = 0x200;
 const FIRST_VERSION_WITH_PIECES = 105;
@@ -41,6 +41,55 @@ function listPieces(main: Buffer, table: Buffer): Piece[] {
   });
 }
 
+/** A stretch of the file whose text looks alike, and the commands that make it do so. */
+interface Stretch {
+  start: number;
+  end: number;
+  looks: Buffer;
+}
+
+/** Pages list the looks of letters and those of paragraphs alike, but for the size of an entry. */
+function* listStretches(main: Buffer, table: Buffer, where: number, entrySize: number): Generator<Stretch> {
+  const list = partOf(table, main, where);
+  const count = Math.floor((list.length - 4) / 8);
+  for (let index = 0; index < count; index++) {
+    const from = (list.readUInt32LE(count * 4 + 4 + index * 4) & 0x3fffff) * PAGE;
+    const page = main.subarray(from, from + PAGE);
+    const stretches = page[PAGE - 1] ?? 0;
+    for (let number = 0; number < stretches; number++) {
+      const at = (page[stretches * 4 + 4 + number * entrySize] ?? 0) * 2;
+      if (!at) continue;
+      const [start, end] = [page.readUInt32LE(number * 4), page.readUInt32LE(number * 4 + 4)];
+      yield { start, end, looks: page.subarray(at) };
+    }
+  }
+}
+
+const DELETED = 0x0800;
+const HIDDEN = 0x083c;
+/** Of what follows a command, by its highest bits. Nothing: it says so itself. */
+const OPERAND_SIZES = [1, 1, 2, 4, 2, 2, 0, 3];
+
+function isUnseen(looks: Buffer): boolean {
+  const end = 1 + (looks[0] ?? 0);
+  for (let at = 1; at + 2 < end && end <= looks.length;) {
+    const command = looks.readUInt16LE(at);
+    const operand = looks[at + 2]!;
+    if ((command === DELETED || command === HIDDEN) && operand === 1) return true;
+    at += 2 + (OPERAND_SIZES[command >> 13] || 1 + operand);
+  }
+  return false;
+}
+
+/** Text that was deleted while changes were tracked is still there, beside what replaces it. Tells each byte of the file. */
+function markUnseen(main: Buffer, table: Buffer): Uint8Array {
+  const unseen = new Uint8Array(main.length);
+  for (const { start, end, looks } of listStretches(main, table, AT.letters, 1)) {
+    if (isUnseen(looks)) unseen.fill(1, start, end);
+  }
+  return unseen;
+}
+
 const IN_TABLE = Buffer.from([0x16, 0x24, 1]);
 const ENDS_ROW = Buffer.from([0x17, 0x24, 1]);
 
@@ -49,18 +98,9 @@ type Mark = 'cell' | 'row';
 /** Which paragraphs stand in a table, by the place in the file where they end. */
 function readMarks(main: Buffer, table: Buffer): Map<number, Mark> {
   const marks = new Map<number, Mark>();
-  const list = partOf(table, main, AT.marks);
-  const count = Math.floor((list.length - 4) / 8);
-  for (let index = 0; index < count; index++) {
-    const start = (list.readUInt32LE(count * 4 + 4 + index * 4) & 0x3fffff) * PAGE;
-    const page = main.subarray(start, start + PAGE);
-    const paragraphs = page[PAGE - 1] ?? 0;
-    for (let number = 0; number < paragraphs; number++) {
-      const at = (page[paragraphs * 4 + 4 + number * 13] ?? 0) * 2;
-      const looks = at ? page.subarray(at, at + 2 + 2 * (page[at] || page[at + 1] || 0)) : undefined;
-      if (!looks?.includes(IN_TABLE)) continue;
-      marks.set(page.readUInt32LE(number * 4 + 4), looks.includes(ENDS_ROW) ? 'row' : 'cell');
-    }
+  for (const { end, looks: page } of listStretches(main, table, AT.marks, 13)) {
+    const looks = page.subarray(0, 2 + 2 * (page[0] || page[1] || 0));
+    if (looks.includes(IN_TABLE)) marks.set(end, looks.includes(ENDS_ROW) ? 'row' : 'cell');
   }
   return marks;
 }
@@ -128,10 +168,13 @@ export function readOldWord(file: Compound): string {
   const whole = main.subarray(start, main.readUInt32LE(AT.textEnd));
   const pieces: Piece[] = isOldest ? [{ text: toText(whole, 1), start, width: 1 }] : listPieces(main, table);
   const marks = isOldest ? new Map<number, Mark>() : readMarks(main, table);
+  const unseen = isOldest ? undefined : markUnseen(main, table);
   const lines = new Lines();
   for (const { text, start: from, width } of pieces) {
     for (let index = 0; index < text.length; index++) {
       const letter = text[index]!;
+      // Signs of fields and tables hold the rest together.
+      if (letter >= ' ' && unseen?.[from + index * width]) continue;
       if (letter !== '\r' && letter !== '\x07' && letter !== '\f') lines.add(letter);
       else lines.endParagraph(marks.get(from + (index + 1) * width), letter === '\x07');
     }

@@ -13,6 +13,32 @@ export const TEXT_IN: ReadonlySet<string> = new Set([
   'page-number',
   'date',
   'time',
+  'author-name',
+  'bookmark-ref',
+  'chapter',
+  'content-control',
+  'database-display',
+  'drop-down',
+  'expression',
+  'file-name',
+  'meta-field',
+  'note-ref',
+  'page-count',
+  'placeholder',
+  'reference-ref',
+  'ruby-base',
+  'ruby-text',
+  'sequence',
+  'sequence-ref',
+  'subject',
+  'text-input',
+  'title',
+  'user-defined',
+  'user-field-get',
+  'user-field-input',
+  'variable-get',
+  'variable-input',
+  'variable-set',
 ]);
 /** A sheet may fill up its last row with one empty cell that stands for thousands. */
 const MOST_REPEATED = 50;
@@ -25,6 +51,8 @@ export const BASIC_RULES: XmlRules = {
   s: (element) => ' '.repeat(countOf(element, 'c')),
   p: (element) => toParagraph(element),
   creator: (element) => element,
+  // The reading of a Japanese or Chinese word stands above it.
+  'ruby-text': (element) => `(${textsOf(element)})`,
 };
 
 export function readAnnotation(element: XmlElement): { author: string; text: string } {

@@ -8,10 +8,12 @@ import { attributeOf, elementsIn, foldXml, type XmlElement, type XmlRule } from 
 /** Of any program's sheet. */
 const MOST_COLUMNS = 16_384;
 
-const timeText = (duration: string) => {
-  const [, hours = '', minutes = '', seconds = ''] = /^PT(\d+)H(\d+)M(\d+)/.exec(duration) ?? [];
-  return [hours, minutes, ...(Number(seconds) ? [seconds] : [])].join(':');
-};
+function timeText(duration: string, shown: string): string {
+  const [, sign = '', hours, minutes = '', seconds = ''] = /^(-?)PT(\d+)H(\d+)M(\d+)/.exec(duration) ?? [];
+  // A moment of which only the time is shown counts from 1899.
+  if (!hours || (Number(hours) >= 24 && !shown.includes(String(Number(hours))))) return shown;
+  return sign + [hours, minutes, ...(Number(seconds) ? [seconds] : [])].join(':');
+}
 
 /** A formula names cells as in "of:=[.A1]+[.A2]". */
 const formulaText = (formula: string) => formula.replace(/^\w+:/, '').replaceAll(/\[\.?|\]/g, '');
@@ -26,7 +28,7 @@ function valueText(cell: XmlElement, shown: string): string {
     case 'date':
       return (value('date-value') ?? shown).replace('T', ' ').replace(/(:\d\d):00$/, '$1');
     case 'time':
-      return timeText(value('time-value') ?? '');
+      return timeText(value('time-value') ?? '', shown);
     case 'boolean':
       return (value('boolean-value') ?? shown).toUpperCase();
     default:

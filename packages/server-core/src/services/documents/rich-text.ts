@@ -66,6 +66,8 @@ const TOKEN =
 
 interface Group {
   isUnseen: boolean;
+  /** Deleted while changes were tracked, or hidden. */
+  isGone?: boolean;
   font: string;
   /** What stands behind a letter of Unicode, for programs that know only old alphabets. */
   standIns: number;
@@ -110,9 +112,9 @@ class RichText {
   }
 
   #write(text: string): void {
-    const { isUnseen, isCode, field } = this.#group;
+    const { isUnseen, isGone, isCode, field } = this.#group;
     if (isCode && field) field.code += text;
-    else if (!isUnseen) this.#line += text;
+    else if (!isUnseen && !isGone) this.#line += text;
   }
 
   open(): void {
@@ -138,6 +140,8 @@ class RichText {
       group.isNote = word !== 'shptxt';
       if (group.isNote) this.#write(' [');
     } else if (UNSEEN.has(word)) group.isUnseen = true;
+    else if (word === 'deleted' || word === 'v') group.isGone = value !== '0';
+    else if (word === 'plain') group.isGone = false;
     else if (word === 'f') group.font = value;
     else if (word === 'fcharset') this.#pages.set(group.font, PAGE_OF_FONT[value] ?? this.#page);
     else if (word === 'ansicpg') this.#page = value;
