@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { ensureFirstWorkspace } from '@velto/shared/config/first-run';
+import { prepareProxies } from '@velto/shared/config/proxy';
 import { getAppVersion } from '@velto/shared/version';
 import { endProcess } from '@velto/shared/utils/end-process';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -44,6 +45,8 @@ const rpcHost = process.env.VELTO_RPC_HOST ?? '127.0.0.1';
 const triggers = createTriggerHost(rpcHost);
 let messaging: MessagingHost;
 
+// Agents inherit the proxy of the settings.
+await prepareProxies();
 const server = await bootstrapServer({
   rpcHost,
   serverVersion: getAppVersion(),

@@ -3,7 +3,7 @@ import { createMessagingBootstrap, type MessagingBootstrapOptions } from '@velto
 import { parseEndpoints } from '@velto/messaging-gateway/endpoints';
 import { createMessagingLogger } from '@velto/messaging-gateway/logger';
 import { getWorkspaceDataPath } from '@velto/shared/config/paths';
-import { getNetworkProxySettings } from '@velto/shared/config/proxy';
+import { getUsedProxies } from '@velto/shared/config/proxy';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
@@ -16,8 +16,8 @@ import type { EventSink } from '../transport/types.ts';
 export type MessagingHost = ReturnType<typeof createMessagingHost>;
 
 function proxyFor(url: string): string | undefined {
-  const settings = getNetworkProxySettings();
-  return settings?.enabled ? chooseProxy(url, settings) : undefined;
+  const proxies = getUsedProxies();
+  return proxies && chooseProxy(url, proxies);
 }
 
 /** The messaging gateway as every host runs it. */

@@ -1,7 +1,8 @@
 import { isRecord } from '../utils/is-record.ts';
-import { LOOPBACK_HOSTS } from '../utils/network/proxy-choice.ts';
+import { LOOPBACK_HOSTS, type ProxyAddresses } from '../utils/network/proxy-choice.ts';
 import { PROXY_ADDRESSES, withoutProxyPassword } from './secrets/proxy-password.ts';
 import { deleteProxyPassword, withProxyPassword } from './secrets/tokens.ts';
+import { openSocksBridges, throughBridge } from './socks-bridge.ts';
 import { readStoredConfig, updateStoredConfig } from './storage.ts';
 import type { NetworkProxySettings } from './types.ts';
 
@@ -27,11 +28,23 @@ export function setNetworkProxySettings(settings: NetworkProxySettings): void {
   }
 }
 
+/** The web proxies that requests go through now; a SOCKS proxy has one of ours before it. */
+export function getUsedProxies(): ProxyAddresses | undefined {
+  const { enabled, httpProxy, httpsProxy, noProxy } = getNetworkProxySettings() ?? {};
+  return enabled ? { httpProxy: throughBridge(httpProxy), httpsProxy: throughBridge(httpsProxy), noProxy } : undefined;
+}
+
+/** Before that, nothing but a browser gets past a SOCKS proxy. */
+export async function prepareProxies(): Promise<void> {
+  const { enabled, httpProxy, httpsProxy } = getNetworkProxySettings() ?? {};
+  if (enabled) await openSocksBridges(httpProxy, httpsProxy);
+}
+
 /** What child processes find in their environment to go through the proxy. */
 export function getProxyEnvVars(): Record<string, string> {
-  const settings = getNetworkProxySettings();
-  if (!settings?.enabled) return {};
-  const { httpProxy, httpsProxy, noProxy } = settings;
+  const proxies = getUsedProxies();
+  if (!proxies) return {};
+  const { httpProxy, httpsProxy, noProxy } = proxies;
   const direct = [(httpProxy || httpsProxy) && LOOPBACK_HOSTS, noProxy].filter(Boolean).join(',');
   const variables = { HTTP_PROXY: httpProxy, HTTPS_PROXY: httpsProxy, NO_PROXY: direct };
   // Programs differ in the case they look for.

@@ -1,4 +1,4 @@
-import { getNetworkProxySettings, setNetworkProxySettings } from '@velto/shared/config/proxy';
+import { getUsedProxies, prepareProxies, setNetworkProxySettings } from '@velto/shared/config/proxy';
 import type { NetworkProxySettings } from '@velto/shared/config/types';
 import { chooseProxy, type ProxyAddresses } from '@velto/shared/utils/network/proxy-choice';
 import type { Dispatcher } from 'undici';
@@ -28,11 +28,14 @@ export async function configureHttpStackProxy(proxies: ProxyAddresses | undefine
 
 /** Sends this process's requests and, from a browser's next start, those of all pages where the saved settings say. */
 export async function applyConfiguredProxySettings(shell: Pick<Shell, 'setProxy'>): Promise<void> {
-  const { enabled = false, httpProxy, httpsProxy, noProxy } = getNetworkProxySettings() ?? {};
+  await prepareProxies();
+  const proxies = getUsedProxies();
+  const enabled = proxies !== undefined;
+  const { httpProxy, httpsProxy, noProxy } = proxies ?? {};
   const flags = { hasHttpProxy: Boolean(httpProxy), hasHttpsProxy: Boolean(httpsProxy), hasNoProxy: Boolean(noProxy) };
   mainLog.info('Network proxy:', { enabled, ...flags });
   shell.setProxy(toProxyRules({ enabled, httpProxy, httpsProxy, noProxy }));
-  await configureHttpStackProxy(enabled ? { httpProxy, httpsProxy, noProxy } : undefined);
+  await configureHttpStackProxy(proxies);
 }
 
 export async function updateConfiguredProxySettings(

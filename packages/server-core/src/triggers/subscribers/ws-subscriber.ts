@@ -1,4 +1,4 @@
-import { getNetworkProxySettings } from '@velto/shared/config/proxy';
+import { getUsedProxies } from '@velto/shared/config/proxy';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { WebSocket } from 'ws';
 import { messageOf } from '@velto/shared/utils/message-of';
@@ -68,8 +68,8 @@ function keepAlive(socket: WebSocket, onSilence: () => void): void {
 
 /** Sockets don't go the way of `fetch`, which follows the proxy settings by itself. */
 async function proxyAgentFor(url: string) {
-  const settings = getNetworkProxySettings();
-  const proxy = settings?.enabled && chooseProxy(url.replace(/^ws/i, 'http'), settings);
+  const proxies = getUsedProxies();
+  const proxy = proxies && chooseProxy(url.replace(/^ws/i, 'http'), proxies);
   if (!proxy) return undefined;
   const { HttpsProxyAgent } = await import('https-proxy-agent');
   return new HttpsProxyAgent(proxy);

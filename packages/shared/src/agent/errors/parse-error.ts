@@ -3,7 +3,7 @@ import { messageInJson } from '../../config/llm/error-texts.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { ERROR_DEFINITIONS } from './definitions.ts';
 import { getProviderMetadata } from './provider-metadata.ts';
-import { buildProxyErrorMessage, containsAny, isLikelyProxyInterception } from './proxy-page.ts';
+import { buildProxyErrorMessage, containsAny, isLikelyProxyInterception, isProxyLogin } from './proxy-page.ts';
 import type { ErrorCode, TypedError } from './typed-error.ts';
 
 interface ProviderContext {
@@ -48,7 +48,7 @@ const TESTS: [ErrorCode | ((text: string) => ErrorCode), (text: string) => boole
       any('is not a valid model', 'invalid model', 'model identifier is invalid', 'no endpoints found for')(text) ||
       /model_?not_?found|\bmodels?\b(?:[^.{}]|\.\b){0,80}\bnot (?:found|exist)/.test(text),
   ],
-  ['proxy_error', isLikelyProxyInterception],
+  ['proxy_error', (text) => isLikelyProxyInterception(text) || isProxyLogin(text)],
   ['billing_error', any(402, 'payment required')],
   [
     (text) => (containsAny(text, ['oauth', 'token', 'session']) ? 'expired_oauth_token' : 'invalid_api_key'),

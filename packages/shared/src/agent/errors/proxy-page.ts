@@ -43,7 +43,12 @@ export function isLikelyProxyInterception(lower: string): boolean {
   return containsAny(lower, HTML_PROXY_HINTS) || hasHtmlErrorPageSignals(lower);
 }
 
+/** The proxy wants another name or password. */
+export const isProxyLogin = (lower: string): boolean =>
+  /(?<![a-z\d])407(?![a-z\d])/.test(lower) || lower.includes('proxy authentication required');
+
 export function buildProxyErrorMessage(message: string, fullText: string): EngineText {
+  if (isProxyLogin(fullText.toLowerCase())) return say('engine.proxyError.password');
   if (!looksLikeHtml(message.toLowerCase())) return quote(message);
   const details: string[] = [];
   const status = HTML_STATUS_PATTERN.exec(fullText)?.[1];

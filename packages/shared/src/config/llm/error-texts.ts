@@ -16,6 +16,7 @@ export function describeUnreachable(message: string): EngineText | undefined {
 
 // Before 'fetch failed', which Node says for these as well.
 const COMMON_ROWS: Row[] = [
+  [['407', 'proxy authentication required'], say('engine.proxyError.password')],
   [
     [
       'self-signed certificate',

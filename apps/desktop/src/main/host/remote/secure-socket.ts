@@ -4,7 +4,7 @@ import { isIP, type Socket } from 'node:net';
 import { unescape } from 'node:querystring';
 import { connect, type TLSSocket } from 'node:tls';
 import { isLoopbackBaseUrl } from '@velto/shared/config/llm/llm-connections';
-import { getNetworkProxySettings } from '@velto/shared/config/proxy';
+import { getUsedProxies } from '@velto/shared/config/proxy';
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
 import { chooseProxy } from '@velto/shared/utils/network/proxy-choice';
 import { keyOf, normalizeOriginForCert, readKnownKeys, SERVER_KEYS_FILE, storeServerKey } from './server-key.ts';
@@ -58,9 +58,9 @@ function checkKey(socket: TLSSocket, origin: string, acceptedFingerprint: string
 
 /** Undefined where the way is direct: this machine is none of a proxy's business, and only web proxies dig tunnels. */
 export function proxyFor({ origin }: URL): URL | undefined {
-  const settings = getNetworkProxySettings();
-  if (!settings?.enabled || isLoopbackBaseUrl(origin)) return undefined;
-  const proxy = URL.parse(chooseProxy(origin, settings) ?? '');
+  const proxies = getUsedProxies();
+  if (!proxies || isLoopbackBaseUrl(origin)) return undefined;
+  const proxy = URL.parse(chooseProxy(origin, proxies) ?? '');
   return proxy?.protocol.startsWith('http') ? proxy : undefined;
 }
 
