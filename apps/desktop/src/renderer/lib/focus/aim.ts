@@ -20,13 +20,19 @@ export const isModifier = ({ key }: KeyPress): boolean => /^(?:Shift|Control|Alt
 const isInPopup = ({ target }: Event): boolean =>
   target instanceof Element && target.closest('[role=dialog], [role=alertdialog], [role=menu]') !== null;
 
+/** Who presses one writes next in what it opens, which may take a moment to come. */
+const OPENER = ':is([aria-haspopup], [data-opens-field])[aria-expanded="false"]';
+
+/** The one that was pressed last, until the focus goes on from there. */
+let opener: Element | null = null;
 let isByPointer = false;
 let isUnasked = false;
 let hasWritten = false;
 
 document.addEventListener(
   'pointerdown',
-  () => {
+  ({ target }) => {
+    opener = (target as Element).closest(OPENER);
     isByPointer = true;
     isUnasked = false;
     hasWritten = false;
@@ -46,12 +52,15 @@ window.addEventListener(
   true,
 );
 window.addEventListener('blur', () => (hasWritten = false));
+document.addEventListener('focusin', ({ target }) => {
+  if (target !== opener) opener = null;
+});
 
 /**
  * Whether the focus came by a press and not by keys. Who has just clicked on a row means its chat with the next letter,
  * and not the row's own shortcuts. `:focus-visible` can't tell: it holds as soon as any key is pressed.
  */
-export const isAimedByPointer = (): boolean => isByPointer;
+export const isAimedByPointer = (): boolean => isByPointer && (!opener || document.activeElement !== opener);
 
 /** For a page that takes the place of another by itself. It holds until the user does more than write. */
 export const noteUnaskedPage = (): void => void (isUnasked = true);

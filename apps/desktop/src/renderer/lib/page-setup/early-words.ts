@@ -9,11 +9,14 @@ const isMute = (target: EventTarget | null): boolean => target instanceof Elemen
 /** A secret takes only what is typed into it, as does an answer to an agent. */
 const takesWords = (field: HTMLElement): boolean => !field.matches('[type=password], :read-only, [data-asks] *');
 
+/** A busy machine may take that long to show one. Any press for something else ends the wait. */
+const SLOWEST_FIELD_MS = 3000;
+
 /** What was typed without a longer pause. */
 function createWords(patience: number) {
   let text = '';
   let at = 0;
-  const read = ({ timeStamp }: Event): string => (timeStamp - at < patience ? text : '');
+  const read = ({ timeStamp }: Event, longest = patience): string => (timeStamp - at < longest ? text : '');
   return {
     read,
     add(event: KeyboardEvent) {
@@ -37,7 +40,7 @@ function isStrayInMenu(entry: Element, words: string): boolean {
  * Answers how to end this.
  */
 export function keepEarlyWords(): () => void {
-  /** After that nobody expects a field to come. */
+  /** After that a space or Enter is no part of them any more. */
   const lost = createWords(1000);
   /** As long as a menu remembers them itself. */
   const inMenu = createWords(750);
@@ -69,7 +72,7 @@ export function keepEarlyWords(): () => void {
     else lost.forget();
   };
   const bringWords = (event: FocusEvent) => {
-    const words = lost.read(event);
+    const words = lost.read(event, SLOWEST_FIELD_MS);
     if (!words || !isTextField(event.target) || !takesWords(event.target)) return;
     lost.forget();
     // Some fields select their text as they open.

@@ -64,16 +64,19 @@ it.each([
   expect(press(html, detail, times)).toEqual(taken);
 });
 
-it('a second Enter after an answer does not send the message that has the focus by then', () => {
+it('no Enter of a series that has answered sends the message that has the focus by then', () => {
   document.body.innerHTML = `${QUESTION}<textarea></textarea>`;
   now = shownAt + 2 * HOLD_MS;
   const [button, message] = [document.querySelector('button')!, document.querySelector('textarea')!];
   button.parentElement!.getAnimations = holds as never;
   const send = vi.fn();
   message.addEventListener('keydown', send);
-  const enter = () =>
-    message.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
-  button.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 0 }));
-  enter();
+  const at = (timeStamp: number, event: Event) => Object.defineProperty(event, 'timeStamp', { value: timeStamp });
+  const enter = (time: number) =>
+    message.dispatchEvent(at(time, new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true })));
+  button.dispatchEvent(at(now, new MouseEvent('click', { bubbles: true, detail: 0 })));
+  for (const later of [300, 600, 900]) enter(now + later);
   expect(send).not.toHaveBeenCalled();
+  enter(now + 1500);
+  expect(send).toHaveBeenCalledOnce();
 });

@@ -49,8 +49,11 @@ export function ignoreHastyPresses(): () => void {
   const takeKey = (event: KeyboardEvent) => {
     // Held down, it would press again and again.
     const isHeld = event.repeat && event.key === 'Enter';
-    if (isLeftOfAnswer(event)) ignore(event);
-    else if (isHeld && isPressedOnce((event.target as Element).closest('button'))) event.preventDefault();
+    if (isLeftOfAnswer(event)) {
+      // A series can go on for longer than the pause.
+      answeredByKeyAt = event.timeStamp;
+      ignore(event);
+    } else if (isHeld && isPressedOnce((event.target as Element).closest('button'))) event.preventDefault();
   };
   addEventListener('pointerdown', prolongHolds, options);
   addEventListener('click', (event) => isHasty(event) && ignore(event), options);

@@ -34,6 +34,7 @@ function PanelButtons() {
       side="bottom"
       isActive={open === panel}
       aria-expanded={open === panel}
+      data-opens-field={panel === 'assistant' || undefined}
       className={panel === 'assistant' ? 'text-foreground w-auto gap-1.5 px-2 font-medium' : undefined}
       tooltip={panel !== 'assistant'}
       onClick={() => setOpen(open === panel ? null : panel)}
