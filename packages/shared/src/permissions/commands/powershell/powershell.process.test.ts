@@ -6,7 +6,7 @@ import { mergePermissions } from '../../rules/permissions-merge.ts';
 import { parsePermissionsJson } from '../../rules/permissions-parse.ts';
 
 /** Stands in for PowerShell: it answers every line with the tree that the test has laid down. */
-const FAKE = (folder: string) => `#!/bin/sh\n[ "$3" = -File ] && cat "${folder}/tree.json"\nexit 0\n`;
+const FAKE = (folder: string) => `#!/bin/sh\n[ "$5" = -File ] && cat "${folder}/tree.json"\nexit 0\n`;
 
 const folder = mkdtempSync(join(tmpdir(), 'velto-pwsh-'));
 const path = process.env.PATH;
@@ -96,6 +96,13 @@ it.each([
 ])('lets a shell run %j only when a shell, too, would only read (%s)', (line, isAllowed) => {
   answerWith(pipeline(command([line.split(' ')[0]!, '-in', 'a'])));
   expect(commands.isReadOnlyBashCommandWithConfig(line, config)).toBe(isAllowed);
+});
+
+it('needs no PowerShell for what a shell understands', () => {
+  writeFileSync(join(folder, 'tree.json'), 'Running scripts is disabled on this system');
+  expect(commands.isReadOnlyBashCommandWithConfig('grep -in todo a.txt', config)).toBe(true);
+  expect(commands.isReadOnlyBashCommandWithConfig('grep -in todo a.txt > b.txt', config)).toBe(false);
+  expect(commands.isReadOnlyBashCommandWithConfig('Get-ChildItem src', config)).toBe(false);
 });
 
 it('finds the files that a line reads and writes', () => {

@@ -69,7 +69,9 @@ export function parseCommand(command: string): PowerShellParseResult {
 }
 
 function runParser(executable: string, script: string, command: string): PowerShellParseResult {
-  const run = spawnSync(executable, ['-NoProfile', '-NonInteractive', '-File', script, '-Command', command], {
+  // As Windows is set up, it runs no script that isn't let through.
+  const start = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass'];
+  const run = spawnSync(executable, [...start, '-File', script, '-Command', command], {
     stdio: ['ignore', 'pipe', 'pipe'],
     encoding: 'utf8',
     timeout: PARSE_TIMEOUT_MS,

@@ -60,14 +60,21 @@ function validate(
   const { readOnlyBashPatterns, deniedBashPatterns } = config;
   preparePatterns(readOnlyBashPatterns);
   preparePatterns(deniedBashPatterns);
-  if (looksLikePowerShell(command) && isPowerShellAvailable()) {
+  const plain = validateForShell(
+    command,
+    (simple) => judge(simple, readOnlyBashPatterns, deniedBashPatterns),
+    mayWriteTo,
+  );
+  // "grep -in todo a.txt" only looks like PowerShell, which takes long to answer and may not be able to.
+  const isUnderstood = plain.allowed && !command.split(/[^\w-]+/).some(isCmdletName);
+  if (!isUnderstood && looksLikePowerShell(command) && isPowerShellAvailable()) {
     debug('[Mode] Using PowerShell validator for command:', command);
     const result = validatePowerShellCommand(command, readOnlyBashPatterns, deniedBashPatterns, mayWriteTo);
     if (!result.allowed) return result;
     // A shell runs the line all the same, and reads it otherwise: "grep -in a --% ; rm x" is one command to PowerShell.
     return validateForShell(command, (simple) => judgeCmdlet(simple, config, mayWriteTo), mayWriteTo);
   }
-  return validateForShell(command, (simple) => judge(simple, readOnlyBashPatterns, deniedBashPatterns), mayWriteTo);
+  return plain;
 }
 
 const judge = (command: SimpleCommand, ...patterns: [CompiledBashPattern[], CompiledBashPattern[]]) =>
