@@ -1,4 +1,5 @@
 import type { ThinkingLevel } from '@velto/shared/config/models/thinking';
+import type { WrittenMessage } from '@velto/shared/agent/backend/held-messages';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type {
   AbortReason,
@@ -62,6 +63,8 @@ export interface SessionAgent extends AgentHostCallbacks {
   disposeForRestart?(): void | Promise<void>;
   updateRuntimeConfig?(update: RuntimeConfigUpdate): boolean | Promise<boolean>;
   updateSdkCwd?(path: string): void;
+  /** Which of the user's messages the model has before it, however they ended. */
+  findHeldMessages?(messages: WrittenMessage[]): Promise<Set<WrittenMessage>>;
   /** Starts the process behind the agent ahead of its next turn. */
   startProcess?(): Promise<void>;
   /** Ends the process behind an agent at rest, unless it has background work; the next turn starts another. */

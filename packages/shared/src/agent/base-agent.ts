@@ -20,6 +20,7 @@ import type {
   SpawnSessionHelp,
   SpawnSessionResult,
 } from './backend/types.ts';
+import { findHeldMessages, type WrittenMessage } from './backend/held-messages.ts';
 import { ConfigWatcherManager } from './managers/config-watcher-manager.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import { PathProcessor } from './conversation/path-processor.ts';
@@ -48,6 +49,10 @@ import { registerSession } from './session-registration.ts';
 import type { ToolHookHost } from './tool-gate/check-context.ts';
 import { ApprovedRuns } from './tool-gate/approved-runs.ts';
 import { PermissionBridge } from './tool-gate/permission-bridge.ts';
+
+/** In place of a long message that the model would otherwise have once more for each time that it is sent. */
+const ANSWER_AGAIN =
+  'The user has sent their last message once more, word for word, since they got no answer to it. It stands above: answer it now.';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -163,6 +168,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   getSdkSlashCommands?(): string[];
   getSdkSkills?(): string[];
   ensureBranchReady?(): Promise<void>;
+  /** The file in which the backend keeps the conversation. */
+  protected storedConversation?(): Promise<string | undefined>;
   protected validateCallLlmModel?(model: string): string | undefined;
 
   async postInit(): Promise<PostInitResult> {
@@ -198,12 +205,13 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.#pendingRestart = null;
       this.#earlier.beginTurn(message);
     }
+    const { isHeld } = options;
     const parts = [
       this.#earlier.takeBranchSeed(),
       this.#earlier.takeTransferSummary(),
       options.context,
       skillDirective(skillPaths),
-      cleanMessage,
+      isHeld ? ANSWER_AGAIN : cleanMessage,
     ];
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) {
@@ -211,7 +219,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.#isTurnFromUser = options.isFromUser === true;
     }
     try {
-      const events = this.followRuns(this.chatImpl(parts.filter(Boolean).join('\n\n'), attachments, options));
+      const events = this.followRuns(this.chatImpl(parts.filter(Boolean).join('\n\n'), isHeld ? undefined : attachments, options));
       yield* options.isHidden ? events : tellEmptyAnswer(events);
     } finally {
       if (!options.isRetry) this.#turnUserMessage = null;
@@ -237,6 +245,24 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       extraSkillSlugs: skillSlugs,
       onDebug: (line) => this.debug(line),
     });
+  }
+
+  /** Which of the messages the model has before it, however they ended. */
+  async findHeldMessages(messages: WrittenMessage[]): Promise<Set<WrittenMessage>> {
+    try {
+      const file = await this.storedConversation?.();
+      if (!file) return new Set();
+      // The model was given their mentions in words.
+      const given = new Map(
+        messages.map((written) => [{ ...written, text: this.extractSkillPaths(written.text).cleanMessage }, written]),
+      );
+      const held = await findHeldMessages(file, [...given.keys()]);
+      return new Set([...held].map((one) => given.get(one)!));
+    } catch (error) {
+      // Told twice is better than not at all.
+      this.debug(`The stored conversation could not be read: ${messageOf(error)}`);
+      return new Set();
+    }
   }
 
   buildRecoveryContext(): string | null {

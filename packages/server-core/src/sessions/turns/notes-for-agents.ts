@@ -12,6 +12,7 @@ import {
   textWithFiles,
   isBriefed,
 } from '../records/message-records.ts';
+import type { SessionAgent } from '../agent.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
 export const BEFORE_REQUEST =
@@ -41,14 +42,24 @@ export const tellUnanswered = (texts: string[]): string =>
 const NOT_REFUSED =
   'Your last turn was cut off by the end of the application, and not by the user. Where a call there reads as if they had refused it, they had not answered.';
 
+interface Unanswered {
+  note?: string;
+  /** The agent has the message itself already, from an earlier try. */
+  isHeld?: boolean;
+}
+
 /**
  * What the user wrote right before a message, and was cut off before any answer. The agent may never have heard of it,
- * and would not know what to go on with.
+ * and would not know what to go on with. What it has heard isn't told again: it would grow with each new try.
  */
-export function unansweredBefore(session: ManagedSession, send: QueuedSend): string | undefined {
+export async function unansweredBefore(
+  session: ManagedSession,
+  send: QueuedSend,
+  agent: SessionAgent,
+): Promise<Unanswered> {
   const { messages, branchFromMessageId } = session;
   const index = messages.findIndex(({ id }) => id === send.messageId);
-  if (index < 0) return undefined;
+  if (index < 0) return {};
   const earlier = messages.slice(0, index).filter(({ isQueued }) => !isQueued);
   const answered = earlier.findLastIndex(({ role, content }) =>
     role === 'user' ? isCommand(content) : role !== 'info' && role !== 'error' && role !== 'status',
@@ -56,10 +67,20 @@ export function unansweredBefore(session: ManagedSession, send: QueuedSend): str
   const unanswered = earlier.slice(answered + 1).filter(({ role }) => role === 'user');
   // A branch can end with a question, and its agent is given the history.
   const last = earlier.at(-1);
-  if (!last || last.id === branchFromMessageId) return undefined;
-  if (unanswered.length > 0) return tellUnanswered(unanswered.map(textWithFiles));
+  if (!last || last.id === branchFromMessageId) return {};
+  if (unanswered.length > 0) return besidesHeld(unanswered, messages[index]!, agent);
   const turn = earlier.slice(earlier.findLastIndex(({ role }) => role === 'user'));
-  return isCutOffRecord(last) && turn.some(({ role }) => role === 'tool') ? NOT_REFUSED : undefined;
+  return isCutOffRecord(last) && turn.some(({ role }) => role === 'tool') ? { note: NOT_REFUSED } : {};
+}
+
+async function besidesHeld(unanswered: Message[], message: Message, agent: SessionAgent): Promise<Unanswered> {
+  const written = unanswered.map((one) => ({ text: one.content, writtenAt: one.timestamp, whole: textWithFiles(one) }));
+  const held = (await agent.findHeldMessages?.(written)) ?? new Set();
+  const own = textWithFiles(message);
+  const isHeld = written.some((one) => one.whole === own && held.has(one));
+  const unheard = new Set(written.filter((one) => !held.has(one)).map(({ whole }) => whole));
+  unheard.delete(own);
+  return { isHeld, ...(unheard.size > 0 && { note: tellUnanswered([...unheard]) }) };
 }
 
 /** "/clear" also takes what a colleague was told ahead of the chat, which goes on under the colleague's name. */

@@ -147,21 +147,24 @@ export class Turns {
     }
     this.#tellHeldBack(session);
     const files = attachments ?? (await readStoredAttachments(session, storedAttachments));
+    const isBare = isCommand(message);
+    const unanswered = isBare ? {} : await unansweredBefore(session, turn.send, agent);
     if (isStopped()) return undefined;
     if (session.toolCallbacks) mergeSessionScopedToolCallbacks(session.id, session.toolCallbacks);
     const usable = this.#engine.agents.usableAttachments(session, files);
     const notes = [
       noteMissingFolder(session, (message) => this.#warn(session, message)),
       briefedAnew(session),
-      unansweredBefore(session, turn.send),
+      unanswered.note,
       options?.context ?? this.#engine.requests.planAnsweredBy(session, turn.send),
     ];
     // Behind any other text a command is mere words.
-    const context = isCommand(message) ? [options?.context] : notes;
+    const context = isBare ? [options?.context] : notes;
     return agent.chat(message, usable, {
       isHidden: options?.hidden,
       isFromUser: options?.isFromUser,
       skillSlugs: options?.skillSlugs,
+      isHeld: unanswered.isHeld,
       context: context.filter(Boolean).join('\n\n') || undefined,
     });
   }

@@ -48,6 +48,8 @@ export interface ChatOptions {
   isRetry?: boolean;
   /** Skills to follow besides those that the text mentions. */
   skillSlugs?: string[];
+  /** The same words stand in the conversation with their files, and no answer followed. */
+  isHeld?: boolean;
 }
 
 /** The session as agents see it. */

@@ -386,6 +386,10 @@ export class ClaudeAgent extends BaseAgent {
     return message;
   }
 
+  protected override storedConversation(): Promise<string | undefined> {
+    return this.#conversation.storedFile();
+  }
+
   override async startProcess(): Promise<void> {
     if (!this.#isInTurn && !isForkUnavailable(this.#conversation.fork)) await this.#conversation.start();
   }

@@ -316,6 +316,10 @@ export class PiAgent extends BaseAgent {
     this.#conversation.noteSessionId(sessionId);
   }
 
+  protected override storedConversation(): Promise<string | undefined> {
+    return this.#conversation.storedFile(this.sessionPath);
+  }
+
   override async startProcess(): Promise<void> {
     await this.#conversation.ensureSubprocess();
   }

@@ -15,7 +15,7 @@ import { FIXED_OPTIONS, buildFixedSettings, optionsKey } from './query-options.t
 import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
-import { setAsideWithGap } from './stored-conversation.ts';
+import { findConversationFile, setAsideWithGap } from './stored-conversation.ts';
 import { resolveClaudeThinkingOptions } from './thinking.ts';
 import { daysToKeepConversations } from '../user-config.ts';
 
@@ -80,6 +80,12 @@ export class ClaudeConversation {
   /** Resolves to the turn's messages. */
   async beginPersistentTurn(message: SDKUserMessage, isRetry: boolean): Promise<AsyncIterable<SDKMessage>> {
     return (await this.#queryForNextTurn(isRetry)).beginTurn(message);
+  }
+
+  /** Where the conversation is kept, once the last turn is written down. */
+  async storedFile(): Promise<string | undefined> {
+    await this.#stopped;
+    return this.sessionId ? findConversationFile(this.sessionId) : undefined;
   }
 
   get hasUnpromptedTurn() {

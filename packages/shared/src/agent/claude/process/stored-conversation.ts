@@ -31,6 +31,12 @@ async function hasGap(file: string): Promise<boolean> {
   return typeof entry === 'string';
 }
 
+export function findConversationFile(conversationId: string): string | undefined {
+  const projects = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects');
+  const files = namesIn(projects).map((project) => join(projects, project, `${conversationId}.jsonl`));
+  return files.find((path) => existsSync(path));
+}
+
 /**
  * While a drive is full, the executable goes on without writing the conversation down. The next process would resume
  * what came after that as if it were the whole; without the file it says that there is nothing to resume, and the model
@@ -38,9 +44,7 @@ async function hasGap(file: string): Promise<boolean> {
  */
 export async function setAsideWithGap(conversationId: string): Promise<void> {
   try {
-    const projects = join(process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude'), 'projects');
-    const files = namesIn(projects).map((project) => join(projects, project, `${conversationId}.jsonl`));
-    const file = files.find((path) => existsSync(path));
+    const file = findConversationFile(conversationId);
     if (!file || !(await hasGap(file))) return;
     debug('[ClaudeAgent] The stored conversation has a gap:', file);
     // By its ending the executable knows what to delete after a long rest.

@@ -1,7 +1,9 @@
+import { join } from 'node:path';
 import { engineError, type EngineText } from '../../../i18n/say.ts';
 import type { ThinkingLevel } from '../../../config/models/thinking.ts';
 import { getGitBashPath } from '../../../config/settings.ts';
 import { getSessionPath, getSessionPlansPath } from '../../../sessions/paths.ts';
+import { namesIn } from '../../../utils/disk/names-in.ts';
 import { buildProgramEnv } from '../../backend/program-environment.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
 import type { HostMessage, PiRuntimeConfig, ProxyToolDef } from '../protocol.ts';
@@ -85,6 +87,14 @@ export class PiConversation {
     this.#renewedAt = Date.now();
     await this.#credentials.refreshIfExpiring();
     await this.#pushTokens();
+  }
+
+  /** Where the conversation is kept, once the last turn is written down. */
+  async storedFile(sessionPath: string): Promise<string | undefined> {
+    if (this.#server && !this.#server.isGone) await this.#server.becomesIdle();
+    const folder = join(sessionPath, 'pi');
+    const name = this.#sessionId && namesIn(folder).find((file) => file.endsWith(`_${this.#sessionId}.jsonl`));
+    return name ? join(folder, name) : undefined;
   }
 
   /** Without a server nothing is lost: the next start reads the settings anew. */
