@@ -25,6 +25,11 @@ const fetchAs =
     }
   };
 
+/** Models that think refuse it, with any API of their vendors. */
+const takesTemperature = ({ api, reasoning, compat }: ReturnType<Models['find']>): boolean =>
+  !(reasoning && /^(?:openai|azure-openai)-/.test(api)) &&
+  (compat as { supportsTemperature?: boolean } | undefined)?.supportsTemperature !== false;
+
 /** One question beside the conversation, without tools. */
 export async function askOnce(models: Models, name: string, request: LLMQueryRequest): Promise<LLMQueryResult> {
   const { prompt, maxTokens, temperature } = request;
@@ -34,7 +39,7 @@ export async function askOnce(models: Models, name: string, request: LLMQueryReq
     { systemPrompt: instructionsOf(request), messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
     {
       maxTokens,
-      temperature,
+      ...(takesTemperature(model) && { temperature }),
       transport: 'sse',
       // Amazon's client has a `fetch` of its own, and refuses any other.
       ...(model.api !== 'bedrock-converse-stream' && { fetch: fetchAs(model.api) }),

@@ -82,6 +82,13 @@ describe('single questions', () => {
     expect(claude.fake.requests.map(({ headers }) => headers.authorization)).not.toContain('Bearer other-account');
   });
 
+  it.each(['claude-haiku-4-5', 'claude-opus-4-8'])('leave a short answer all its tokens: %s', async (model) => {
+    claude.fake.script({ text: 'Yes' });
+    expect(await agent.queryLlm({ prompt: 'Is it?', model, maxTokens: 16 })).toEqual({ text: 'Yes' });
+    const { max_tokens, thinking } = claude.fake.requests.at(-1)!.body;
+    expect([max_tokens, (thinking as { type?: string } | undefined)?.type ?? 'disabled']).toEqual([16, 'disabled']);
+  });
+
   it('give an answer in the form that was asked for', async () => {
     const outputSchema = { type: 'object', properties: { city: { type: 'string' } }, required: ['city'] };
     claude.fake.script({ tools: [{ name: 'StructuredOutput', input: { city: 'Oslo' } }] }, { text: 'done' });

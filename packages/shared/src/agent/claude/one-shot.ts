@@ -1,3 +1,4 @@
+import { isAdaptiveThinkingAlwaysOnModel } from '../../config/models.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import type { LLMQueryRequest, LLMQueryResult } from '../backend/types.ts';
@@ -16,6 +17,12 @@ const BARE: SdkQueryOptions = {
   // A model may have written the question: its "/config" would run, and its "@path" would attach a file.
   verbatimPrompts: true,
 };
+
+/** Thinking takes its tokens from those of the answer, and its smallest budget is more than a short answer may have. */
+const withoutThinking = (model: string): SdkQueryOptions =>
+  isAdaptiveThinkingAlwaysOnModel(model)
+    ? { thinking: { type: 'adaptive' }, effort: 'low' }
+    : { thinking: { type: 'disabled' } };
 
 export const ERROR_SUBTYPE_LABELS: Record<string, string> = {
   error_max_turns: 'Model stopped at max turns',
@@ -37,8 +44,8 @@ export async function runMiniCompletion(
   model: string,
   defaults: SdkQueryOptions,
 ): Promise<string | null> {
-  const options = { ...defaults, ...BARE, model, maxTurns: 1, systemPrompt: ONLY_THE_TEXT };
-  const messages = query({ prompt, options: { ...options, thinking: { type: 'disabled' } } });
+  const options = { ...defaults, ...BARE, ...withoutThinking(model), model, maxTurns: 1, systemPrompt: ONLY_THE_TEXT };
+  const messages = query({ prompt, options });
   const { text } = await consumeLlmQueryMessages(messages);
   return text || null;
 }
@@ -54,9 +61,10 @@ export function queryLlm(
   const options: SdkQueryOptions = {
     ...defaults,
     ...BARE,
+    ...withoutThinking(model),
     ...(maxTokens ? { env: { ...defaults.env, CLAUDE_CODE_MAX_OUTPUT_TOKENS: String(maxTokens) } } : {}),
     model,
-    // A thinking model can take several, even without tools.
+    // An answer in a given form takes several.
     maxTurns: 10,
     systemPrompt: systemPrompt ?? ONLY_THE_TEXT,
     ...(outputSchema ? { outputFormat: { type: 'json_schema', schema: outputSchema } } : {}),
