@@ -75,6 +75,15 @@ it('keeps Bedrock and the secrets of our own process out of the environment', ()
   expect(env).not.toHaveProperty('CLAUDE_CODE_USE_BEDROCK');
 });
 
+it.each([
+  [true, undefined],
+  [false, '1'],
+])('asks for the long context as the switch says: %s', (enable1MContext, disabled) => {
+  mkdirSync(join(homedir(), '.velto'), { recursive: true });
+  writeFileSync(join(homedir(), '.velto', 'config.json'), JSON.stringify({ enable1MContext }));
+  expect(buildClaudeSubprocessEnv().CLAUDE_CODE_DISABLE_1M_CONTEXT).toBe(disabled);
+});
+
 it("reports a missing connection and touches no other agent's credentials", async () => {
   vi.stubEnv('ANTHROPIC_API_KEY', 'of the environment');
   const auth = new ClaudeAuth('gone');

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { withoutOwnSecrets } from '@velto/session-tools-core/runtime/own-secrets';
 import { getProxyEnvVars } from '../../config/proxy.ts';
-import { isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
+import { is1MContextEnabled, isExtendedPromptCacheEnabled } from '../../interceptor-common.ts';
 import { getShellSafetyEnv } from '../../permissions/gate/mode-shell-environment.ts';
 import { ensureClaudeConfig } from './user-config.ts';
 
@@ -16,6 +16,9 @@ declare const VELTO_AGENT_CLI_VERSION: string | undefined;
 
 /** The Anthropic API or the connection's address, never Bedrock. */
 const REMOVED = ['CLAUDE_CODE_USE_BEDROCK', 'AWS_BEARER_TOKEN_BEDROCK', 'ANTHROPIC_BEDROCK_BASE_URL'];
+
+/** Some models have the long context without being asked, and only the second keeps a conversation below it. */
+const STANDARD_CONTEXT = { CLAUDE_CODE_DISABLE_1M_CONTEXT: '1', CLAUDE_CODE_AUTO_COMPACT_WINDOW: '200000' };
 
 let customExecutablePath: string | null = null;
 
@@ -39,6 +42,7 @@ export function buildClaudeSubprocessEnv(envOverrides: Record<string, string> = 
     CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
     ...envOverrides,
     VELTO_DEBUG: isDebug ? '1' : '0',
+    ...(is1MContextEnabled() ? {} : STANDARD_CONTEXT),
     ...(isExtendedPromptCacheEnabled() ? { ENABLE_PROMPT_CACHING_1H: '1' } : { FORCE_PROMPT_CACHING_5M: '1' }),
   };
   for (const name of REMOVED) delete env[name];
