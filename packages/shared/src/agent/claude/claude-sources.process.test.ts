@@ -47,6 +47,23 @@ it('hands every argument to a tool that declares none', async () => {
   expect(ofType(events, 'tool_result')[0]).toMatchObject({ result: 'no issues', isError: false });
 });
 
+it('gives the model the whole of what a source says of its arguments', async () => {
+  const inputSchema = {
+    type: 'object',
+    properties: { parent: { $ref: '#/$defs/Page' }, size: { type: ['integer', 'null'], default: 5, maximum: 9 } },
+    required: ['parent'],
+    $defs: { Page: { type: 'object', properties: { id: { type: 'string' } }, required: ['id'] } },
+  };
+  tools.set('pages', [{ name: 'create', inputSchema }]);
+  await agent.setSourceServers({ linear: {}, pages: {} }, {});
+  claude.fake.script({ text: 'Ready.' });
+  await runTurn(agent, 'Can you make a page?');
+  const offered = claude.fake.requests.at(-1)!.body.tools as { name: string; input_schema: unknown }[];
+  expect(offered.find(({ name }) => name === 'mcp__pages__create')?.input_schema).toMatchObject(inputSchema);
+  tools.delete('pages');
+  await agent.setSourceServers({ linear: {} }, {});
+});
+
 it('offers the tools of a source that was added between two turns', async () => {
   tools.set('notion', [{ name: 'search' }]);
   await agent.setSourceServers({ linear: {}, notion: {} }, {});

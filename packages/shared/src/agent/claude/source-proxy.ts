@@ -1,9 +1,9 @@
 import type { McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
+import { Server } from '@modelcontextprotocol/sdk/server/index.js';
+import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { failedWith } from '@velto/core/refusal';
-import { z } from 'zod';
 import type { SourcePool } from '../backend/types.ts';
-import { createSdkMcpServer, tool } from './sdk.ts';
-import { jsonSchemaToInputShape } from './tools/input-schema.ts';
+import { toInputSchema } from './tools/input-schema.ts';
 
 /** One in-process server per connected source; its tools run through the session's pool. */
 export function createSourceProxyServers(pool: SourcePool): Record<string, McpSdkServerConfigWithInstance> {
@@ -14,18 +14,26 @@ export function createSourceProxyServers(pool: SourcePool): Record<string, McpSd
   return Object.fromEntries(servers);
 }
 
-function proxyServer(pool: SourcePool, slug: string, tools: ReturnType<SourcePool['getTools']>) {
-  return createSdkMcpServer({
-    name: `source-proxy-${slug}`,
-    version: '1.0.0',
-    tools: tools.map(({ name, description, inputSchema }) => {
-      // Given only the shape, the SDK would drop every argument that the source didn't declare.
-      const input = z.looseObject(jsonSchemaToInputShape(inputSchema)) as unknown as Record<string, never>;
-      return tool(name, description || `Tool from ${slug}`, input, async (args: Record<string, unknown>) => {
-        const { content, isError } = await pool.callTool(`mcp__${slug}__${name}`, args);
-        const text = isError ? failedWith(content) : content;
-        return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
-      });
-    }),
+/** The SDK's own way to define tools takes no JSON schema, and what is translated for it loses half of its meaning. */
+function proxyServer(
+  pool: SourcePool,
+  slug: string,
+  tools: ReturnType<SourcePool['getTools']>,
+): McpSdkServerConfigWithInstance {
+  const name = `source-proxy-${slug}`;
+  const server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
+  server.setRequestHandler(ListToolsRequestSchema, () => ({
+    tools: tools.map((tool) => ({
+      name: tool.name,
+      description: tool.description || `Tool from ${slug}`,
+      inputSchema: toInputSchema(tool.inputSchema),
+    })),
+  }));
+  server.setRequestHandler(CallToolRequestSchema, async ({ params }) => {
+    const { content, isError } = await pool.callTool(`mcp__${slug}__${params.name}`, params.arguments ?? {});
+    const text = isError ? failedWith(content) : content;
+    return { content: [{ type: 'text' as const, text }], ...(isError && { isError }) };
   });
+  // All that the SDK does with it is to connect it.
+  return { type: 'sdk', name, instance: server as unknown as McpSdkServerConfigWithInstance['instance'] };
 }

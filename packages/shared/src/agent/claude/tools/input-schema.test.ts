@@ -1,36 +1,35 @@
 import { expect, it } from 'vitest';
-import { z } from 'zod';
-import { jsonPropToInputSchema, jsonSchemaToInputShape } from './input-schema.ts';
+import { toInputSchema } from './input-schema.ts';
 
-const accepts = (schema: unknown, ...values: unknown[]) =>
-  values.map((value) => jsonPropToInputSchema(schema).safeParse(value).success);
+const text = { type: 'string' };
+const $defs = { Page: { type: 'object', properties: { id: text }, required: ['id'] } };
+const limited = {
+  type: 'object',
+  properties: { parent: { $ref: '#/$defs/Page' }, size: { type: ['integer', 'null'], default: 5, maximum: 9 } },
+  $defs,
+};
 
-it.each<[string, unknown, unknown[], boolean[]]>([
-  ['numbers of an enumeration', { enum: [1, 2] }, [1, 3], [true, false]],
-  ['an integer', { type: 'integer' }, [1, 'x'], [true, false]],
-  ['several types', { type: ['string', 'null'] }, ['a', null, 4], [true, true, true]],
-  ['one of two', { oneOf: [{ type: 'string' }, { type: 'number' }] }, ['a', 1, true], [true, true, false]],
-  ['a list', { type: 'array', items: { type: 'string' } }, [['a'], [1]], [true, false]],
+it.each<[string, unknown, unknown]>([
+  ['leaves what is inside as it is', limited, limited],
+  ['follows a reference at the top', { $ref: '#/$defs/Page', $defs }, { ...$defs.Page, $defs }],
   [
-    'all of two',
-    { allOf: [{ properties: { a: { type: 'string' } }, required: ['a'] }, { properties: { b: {} } }] },
-    [{ a: '' }, {}],
-    [true, false],
+    'takes all of several at the top',
+    { allOf: [{ $ref: '#/$defs/Page' }, { properties: { b: text } }], $defs },
+    { type: 'object', properties: { id: text, b: text }, required: ['id'], $defs },
   ],
-  ['nothing', undefined, ['x', {}], [true, true]],
-  ['what is no schema', { enum: 'a', oneOf: 'b', allOf: 'c' }, ['x'], [true]],
-])('takes %s', (_name, schema, values, expected) => {
-  expect(accepts(schema, ...values)).toEqual(expected);
-});
-
-it('keeps undeclared properties unless the source forbids them', () => {
-  const parse = (additionalProperties?: boolean) =>
-    jsonPropToInputSchema({ type: 'object', properties: { a: {} }, additionalProperties }).parse({ a: 1, b: 2 });
-  expect([parse(), parse(false)]).toEqual([{ a: 1, b: 2 }, { a: 1 }]);
-});
-
-it('ends at a schema that contains itself', () => {
-  const node: Record<string, unknown> = { type: 'object' };
-  node.properties = { next: node };
-  expect(z.looseObject(jsonSchemaToInputShape(node)).safeParse({ next: { next: {} } }).success).toBe(true);
+  [
+    'demands only what each choice at the top does',
+    {
+      anyOf: [
+        { properties: { a: text, b: text }, required: ['a', 'b'] },
+        { properties: { a: text }, required: ['a'] },
+      ],
+    },
+    { type: 'object', properties: { a: text, b: text }, required: ['a'] },
+  ],
+  ['makes an object of nothing', undefined, { type: 'object' }],
+  ['makes an object of what is no schema', { anyOf: 'a', $ref: '#/nowhere' }, { type: 'object' }],
+  ['ends at a reference to itself', { $ref: '#' }, { type: 'object' }],
+])('%s', (_name, given, expected) => {
+  expect(toInputSchema(given)).toEqual(expected);
 });

@@ -1,79 +1,42 @@
-import { z, type ZodType } from 'zod';
 import { isRecord } from '../../../utils/is-record.ts';
 
-interface JsonSchema {
-  type?: unknown;
-  description?: string;
-  enum?: unknown;
-  oneOf?: unknown;
-  anyOf?: unknown;
-  allOf?: unknown;
-  properties?: Record<string, unknown>;
-  required?: unknown;
-  items?: unknown;
-  additionalProperties?: unknown;
-}
-
-/** A server can send a schema that contains itself. */
-export const MAX_SCHEMA_DEPTH = 12;
-
-export function jsonSchemaToInputShape(schema: unknown, depth = 0): Record<string, ZodType> {
-  const { properties, required } = (isRecord(schema) ? schema : {}) as JsonSchema;
-  const needed = new Set(listOf(required));
-  return Object.fromEntries(
-    Object.entries(isRecord(properties) ? properties : {}).map(([name, property]) => {
-      const value = jsonPropToInputSchema(property, depth);
-      return [name, needed.has(name) ? value : value.optional()];
-    }),
-  );
-}
-
-export function jsonPropToInputSchema(property: unknown, depth = 0): ZodType {
-  if (!isRecord(property) || depth >= MAX_SCHEMA_DEPTH) return z.unknown();
-  const schema = property as JsonSchema;
-  const value = fromKeywords(schema, depth) ?? fromType(schema, depth);
-  return typeof schema.description === 'string' ? value.describe(schema.description) : value;
-}
+type Schema = Record<string, unknown>;
 
 /** Servers send what they like, and one odd schema must not cost the session every turn. */
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const listOf = (value: unknown): Schema[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+const namesIn = ({ required }: Schema): unknown[] => (Array.isArray(required) ? required : []);
 
-function fromKeywords(schema: JsonSchema, depth: number): ZodType | undefined {
-  const values = listOf(schema.enum);
-  if (values.length > 0) return union(values.map((value) => z.literal(value as string)));
-  const choices = listOf(schema.oneOf ?? schema.anyOf);
-  if (choices.length > 0) return union(choices.map((choice) => jsonPropToInputSchema(choice, depth + 1)));
-  const members = listOf(schema.allOf);
-  return members.length > 0 ? merged(members, schema.description, depth) : undefined;
-}
-
-const union = (members: ZodType[]): ZodType => (members.length === 1 ? (members[0] as ZodType) : z.union(members));
-
-function merged(members: unknown[], description: string | undefined, depth: number): ZodType {
-  const schemas = members.filter(isRecord) as JsonSchema[];
-  const properties = Object.assign({}, ...schemas.map((schema) => schema.properties ?? {})) as Record<string, unknown>;
-  if (Object.keys(properties).length === 0) return jsonPropToInputSchema(members[0], depth + 1);
-  const required = schemas.flatMap((schema) => listOf(schema.required));
-  return jsonPropToInputSchema({ type: 'object', properties, required, description }, depth);
-}
-
-function fromType(schema: JsonSchema, depth: number): ZodType {
-  switch (schema.type) {
-    case 'string':
-      return z.string();
-    case 'number':
-    case 'integer':
-      return z.number();
-    case 'boolean':
-      return z.boolean();
-    case 'array':
-      return z.array(schema.items === undefined ? z.unknown() : jsonPropToInputSchema(schema.items, depth + 1));
-    case 'object': {
-      if (!isRecord(schema.properties)) return z.record(z.string(), z.unknown());
-      const shape = jsonSchemaToInputShape(schema, depth + 1);
-      return schema.additionalProperties === false ? z.object(shape) : z.looseObject(shape);
-    }
-    default:
-      return z.unknown();
+/** A whole schema may be a mere reference into its own definitions. */
+function resolved(schema: Schema, root: Schema): Schema {
+  let found = schema;
+  for (const seen = new Set<unknown>(); typeof found.$ref === 'string' && !seen.has(found.$ref);) {
+    seen.add(found.$ref);
+    const steps = found.$ref.replace(/^#\/?/, '').split('/').filter(Boolean);
+    const names = steps.map((step) => decodeURIComponent(step).replaceAll('~1', '/').replaceAll('~0', '~'));
+    const target = names.reduce<unknown>((part, name) => (isRecord(part) ? part[name] : undefined), root);
+    if (!isRecord(target)) break;
+    const { $ref: _followed, ...besides } = found;
+    found = { ...target, ...besides };
   }
+  return found;
+}
+
+/**
+ * What a source says of a tool's arguments, as the model gets it. The API takes any schema within, but at the top only
+ * an object: choices there become one object that allows each of them, and the source itself refuses what doesn't fit.
+ */
+export function toInputSchema(given: unknown): Schema & { type: 'object' } {
+  if (!isRecord(given)) return { type: 'object' };
+  const { allOf, anyOf, oneOf, $ref: _unresolved, ...rest } = resolved(given, given);
+  const all = listOf(allOf).map((member) => resolved(member, given));
+  const choices = [...listOf(anyOf), ...listOf(oneOf)].map((member) => resolved(member, given));
+  if (all.length + choices.length === 0) return { ...rest, type: 'object' };
+  const members = [...choices, ...all, rest];
+  const properties = Object.assign({}, ...members.map((member) => member.properties)) as Schema;
+  const inEach =
+    choices.length > 0
+      ? namesIn(choices[0]!).filter((name) => choices.every((one) => namesIn(one).includes(name)))
+      : [];
+  const required = [...new Set([...namesIn(rest), ...all.flatMap(namesIn), ...inEach])];
+  return { ...rest, type: 'object', properties, ...(required.length > 0 && { required }) };
 }
