@@ -21,6 +21,8 @@ export interface ModelDefinition {
   /** False when the model takes no thinking setting. */
   supportsThinking?: boolean;
   supportsImages?: boolean;
+  /** Dollars for a million tokens in and another out, where the library knows it. */
+  price?: number;
 }
 
 /** What callers assume for a model whose context window is unknown. */

@@ -139,10 +139,16 @@ export function registerPiModelResolver(resolver: PiModelResolver): void {
   resolvePiModels = resolver;
 }
 
+/** Providers write "4-6" and "4.6" for the same version. */
+const withDottedVersion = (id: string) => id.replace(/-(\d{1,2})-(\d{1,2})(?=-|$)/g, '-$1.$2');
+
 function preferredRank(modelId: string, preferred: readonly string[]): number {
   const id = modelId.replace(/^pi\//, '');
-  const rankOf = (candidate: string) =>
-    preferred.findIndex((stem) => candidate === stem || candidate.startsWith(`${stem}-`));
+  const stems = preferred.map(withDottedVersion);
+  const rankOf = (name: string) => {
+    const candidate = withDottedVersion(name);
+    return stems.findIndex((stem) => candidate === stem || candidate.startsWith(`${stem}-`));
+  };
   const rank = rankOf(id);
   if (rank >= 0) return rank;
   const bareRank = rankOf(fromBedrockNativeId(id));
@@ -205,22 +211,35 @@ export function isDeniedMiniModelId(modelId: string, _piAuthProvider?: string): 
   return /gemini|minimax/.test(id) && !/flash|lite/.test(id);
 }
 
-const SMALL_MODEL_WORDS: Readonly<Record<string, readonly string[]>> = {
-  anthropic: ['haiku'],
-  pi: ['mini', 'flash'],
-};
+/** As words of their own: "ministral" is a brand. */
+const SMALL_MODELS = /(^|[^a-z])(mini|haiku|flash)([^a-z]|$)/;
 
-/** The connection's small, fast model for summaries, titles and other side jobs. */
+/** A stored list may be older than the prices. */
+function priceFinder({ piAuthProvider, providerType }: Pick<LlmConnection, 'providerType' | 'piAuthProvider'>) {
+  const listed = isPiProvider(providerType) ? resolvePiModels(piAuthProvider) : [];
+  const prices = new Map(listed.map(({ id, price }) => [id, price]));
+  return (model: ConnectionModel) =>
+    (typeof model === 'string' ? undefined : model.price) ?? prices.get(connectionModelId(model));
+}
+
+/** The connection's small, fast model for summaries, titles and other side jobs; never a dearer one than its default. */
 export function findSmallModel(
-  connection: Pick<LlmConnection, 'models' | 'providerType' | 'piAuthProvider'>,
+  connection: Pick<LlmConnection, 'models' | 'providerType' | 'piAuthProvider' | 'defaultModel'>,
 ): string | undefined {
-  const models = connection.models ?? [];
-  const words = SMALL_MODEL_WORDS[connection.providerType] ?? ['mini', 'haiku', 'flash'];
+  const { models = [], defaultModel, piAuthProvider } = connection;
+  const priceOf = priceFinder(connection);
+  const own = models.find((model) => connectionModelId(model) === defaultModel) ?? models[0];
+  const limit = own === undefined ? Infinity : (priceOf(own) ?? Infinity);
   const searchText = (model: ConnectionModel) =>
     (typeof model === 'string' ? model : `${model.id} ${model.name} ${model.shortName}`).toLowerCase();
-  const allowed = models.filter((model) => !isDeniedMiniModelId(connectionModelId(model), connection.piAuthProvider));
-  const small = allowed.find((model) => words.some((word) => searchText(model).includes(word)));
-  const chosen = small ?? allowed.at(-1) ?? models.at(-1);
+  const allowed = models.filter(
+    (model) => !isDeniedMiniModelId(connectionModelId(model), piAuthProvider) && (priceOf(model) ?? 0) <= limit,
+  );
+  const small = allowed.find((model) => SMALL_MODELS.test(searchText(model)));
+  const [cheapest] = allowed
+    .filter((model) => priceOf(model) !== undefined)
+    .toSorted((a, b) => priceOf(a)! - priceOf(b)!);
+  const chosen = small ?? cheapest ?? allowed.at(-1) ?? own;
   return chosen && connectionModelId(chosen);
 }
 

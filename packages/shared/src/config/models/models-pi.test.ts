@@ -15,6 +15,7 @@ import {
   isExcludedPiModel,
   piModelToDefinition,
 } from './models-pi.ts';
+import { providerLibrary } from './provider-library.ts';
 
 afterEach(() => registerPiModelResolver(() => []));
 
@@ -66,6 +67,7 @@ describe('default models', () => {
     ['openai', 'pi/gpt-5.6-sol'],
     ['google', 'pi/gemini-3.6-flash'],
     ['kimi-coding', 'pi/kimi-for-coding'],
+    ['github-copilot', 'pi/claude-sonnet-4.6'],
   ])('of %s begin with %s', (provider, id) => {
     installPiModelResolver();
     expect(getDefaultModelForConnection('pi', provider)).toBe(id);
@@ -88,8 +90,24 @@ test.each([
   ['pi', 'google', /flash/],
   ['pi', 'openai', /mini/],
   ['pi', 'openai-codex', /luna/],
+  ['pi', 'amazon-bedrock', /haiku/],
+  ['pi', 'groq', /gpt-oss-20b/],
 ])('the small model of %s %s is really a small one', (providerType, piAuthProvider, expected) => {
   installPiModelResolver();
   const models = getDefaultModelsForConnection(providerType, piAuthProvider);
   expect(findSmallModel({ providerType: providerType as 'pi', piAuthProvider, models })).toMatch(expected);
+});
+
+test('no small job goes to a dearer model than the chat itself', () => {
+  installPiModelResolver();
+  const dearer = providerLibrary()
+    .getBuiltinProviders()
+    .filter((piAuthProvider) => {
+      const models = getDefaultModelsForConnection('pi', piAuthProvider);
+      // As stored before there were prices in the list.
+      const ids = models.map(({ id }) => id);
+      const small = findSmallModel({ providerType: 'pi', piAuthProvider, models: ids });
+      return (models.find(({ id }) => id === small)?.price ?? 0) > (models[0]?.price ?? Infinity);
+    });
+  expect(dearer).toEqual([]);
 });

@@ -40,7 +40,8 @@ const PI_EXCLUDED_PROVIDERS: ReadonlySet<string> = new Set([
 const LEADING_PROVIDERS = ['anthropic', 'google', 'openai'];
 
 export function piModelToDefinition(model: PiLibraryModel): ModelDefinition {
-  const { id, name, contextWindow, reasoning } = model;
+  const { id, name, contextWindow, reasoning, cost } = model;
+  const price = cost.input + cost.output;
   const shortName = name.length <= 20 ? name : (name.split(/[\s-]+/).at(-1) ?? name);
   return {
     id: `pi/${id}`,
@@ -50,6 +51,8 @@ export function piModelToDefinition(model: PiLibraryModel): ModelDefinition {
     provider: 'pi',
     contextWindow,
     supportsThinking: reasoning,
+    // Sign-ins have no prices, and the library writes nothing for what it doesn't know.
+    ...(price > 0 && { price }),
   };
 }
 
