@@ -42,12 +42,15 @@ test('a turn is translated, and the next resumes its conversation', async () => 
   install([
     { type: 'system', session_id: 'conversation' },
     'nonsense',
+    { type: 'assistant', message: { content: [{ text: 'Let me see.' }] } },
     { ...call, subtype: 'started', tool_call: { shellToolCall: { args: { command: 'ls' } } } },
     { ...call, subtype: 'completed', tool_call: { shellToolCall: { result: { error: 'refused' } } } },
     ...['ha', 'ha', ' ha', 'haha ha'].map((text) => ({ type: 'assistant', message: { content: [{ text }] } })),
     { type: 'result', usage: { inputTokens: 3 } },
   ]);
   expect(await readEvents(agent.chat('--force'))).toMatchObject([
+    { type: 'text_delta', text: 'Let me see.' },
+    { type: 'text_complete', text: 'Let me see.', isIntermediate: true },
     { type: 'tool_start', toolName: 'Bash', toolUseId: 'c1' },
     { type: 'tool_result', isError: true, result: 'refused' },
     ...['ha', 'ha', ' ha'].map((text) => ({ type: 'text_delta', text })),

@@ -42,6 +42,8 @@ export class CursorEventAdapter extends BaseEventAdapter {
   #streamedText = '';
   /** Since the last tool call. */
   #passage = '';
+  /** All that was said before a tool call, with which the result begins as well. */
+  #saidBetween = '';
   /** What came last and says all of the passage again: the next event tells whether it was a piece of it. */
   #repetition = '';
 
@@ -50,7 +52,7 @@ export class CursorEventAdapter extends BaseEventAdapter {
   }
 
   protected onTurnStart(): void {
-    this.#streamedText = this.#passage = this.#repetition = '';
+    this.#streamedText = this.#saidBetween = this.#passage = this.#repetition = '';
   }
 
   getCursorSessionId(): string | undefined {
@@ -76,7 +78,7 @@ export class CursorEventAdapter extends BaseEventAdapter {
         return;
       }
       case 'tool_call':
-        this.#passage = '';
+        yield* this.#endPassage();
         return yield* this.#toolCall(event);
       case 'result':
         return yield* this.#result(event);
@@ -89,6 +91,14 @@ export class CursorEventAdapter extends BaseEventAdapter {
     this.#passage += text;
     this.#streamedText += text;
     if (text) yield { type: 'text_delta', text };
+  }
+
+  *#endPassage(): Generator<AgentEvent> {
+    const text = this.#passage;
+    this.#passage = '';
+    if (!text.trim()) return;
+    this.#saidBetween = this.#streamedText;
+    yield { type: 'text_complete', text, isIntermediate: true };
   }
 
   *#toolCall(event: Fields): Generator<AgentEvent> {
@@ -110,7 +120,8 @@ export class CursorEventAdapter extends BaseEventAdapter {
   }
 
   *#result(event: Fields): Generator<AgentEvent> {
-    const text = typeof event.result === 'string' ? event.result : this.#streamedText;
+    const whole = typeof event.result === 'string' ? event.result : this.#streamedText;
+    const text = whole.startsWith(this.#saidBetween) ? whole.slice(this.#saidBetween.length) : whole;
     if (event.is_error === true) {
       yield { type: 'error', ...tell({ message: text ? quote(text) : say('engine.cursor.reportedError') }) };
     } else if (text) yield { type: 'text_complete', text };
