@@ -219,7 +219,9 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.#isTurnFromUser = options.isFromUser === true;
     }
     try {
-      const events = this.followRuns(this.chatImpl(parts.filter(Boolean).join('\n\n'), isHeld ? undefined : attachments, options));
+      const events = this.followRuns(
+        this.chatImpl(parts.filter(Boolean).join('\n\n'), isHeld ? undefined : attachments, options),
+      );
       yield* options.isHidden ? events : tellEmptyAnswer(events);
     } finally {
       if (!options.isRetry) this.#turnUserMessage = null;
