@@ -109,6 +109,22 @@ test('tells of a project and a colleague that are left out of their lists, since
   for (const file of files) rmSync(file);
 });
 
+test('names files of rules and of automations that have a mistake', async () => {
+  const { page } = desktop;
+  const rootPath = await page.evaluate(async () => (await desktopAPI.getWorkspaces())[0]!.rootPath);
+  const files = { 'permissions.json': '{ "deniedBashPatterns": 1 }', 'automations.json': '{ "automations": ' };
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(rootPath, name), text);
+  for (const name of Object.keys(files)) {
+    await expect
+      .poll(async () => {
+        await page.evaluate(() => void dispatchEvent(new Event('focus')));
+        return page.getByText(`/${name} has a mistake`).count();
+      })
+      .toBeGreaterThan(0);
+    rmSync(join(rootPath, name));
+  }
+});
+
 test('says so while the folder of the workspace is away', async () => {
   const { page } = desktop;
   const rootPath = await page.evaluate(async () => (await desktopAPI.getWorkspaces())[0]!.rootPath);
