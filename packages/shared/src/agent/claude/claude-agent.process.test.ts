@@ -311,7 +311,11 @@ it('runs a slash command of the SDK, which asks no model', async () => {
   const events = await runTurn(agent, '/cost');
   expect(events).toEqual([{ type: 'complete' }, expect.objectContaining({ text: expect.stringContaining('cost') })]);
   expect(claude.fake.requests).toHaveLength(requests);
-  expect(agent.getSdkSlashCommands()).toContain('compact');
+  const offered = agent.getSdkSlashCommands();
+  expect(['compact', 'model', 'effort', 'config'].filter((name) => offered.includes(name))).toEqual([
+    'compact',
+    'model',
+  ]);
 });
 
 it.each([

@@ -27,7 +27,10 @@ const MAY_BE_COMMAND = /^[\s\p{C}]*\//u;
 const MENTION = /(?<![\p{L}\p{N}/])@(?=\S)/gu;
 const WORD_JOINER = '\u2060';
 
-const isOffered = ({ name, builtin }: SlashCommand) => !builtin || HARMLESS.has(name);
+/** As a menu sends them, without arguments, these open a dialog of the program's own, and are refused. */
+const isRefusedAlone = (name: string) => FOLLOWED.has(name) && name !== 'model';
+
+const isOffered = ({ name, builtin }: SlashCommand) => !builtin || (HARMLESS.has(name) && !isRefusedAlone(name));
 
 /** The names that no menu should show. */
 export const withheldNames = (commands: SlashCommand[]): string[] =>
