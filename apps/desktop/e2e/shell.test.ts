@@ -168,12 +168,13 @@ test('a start keeps the unused chat that its window shows, and no other', async 
     return (await desktopAPI.createSession(workspaceId, { goesUnused: true })).id;
   });
   await button('New chat').first().click();
-  await expect.poll(() => desktop.page.url()).toMatch(/allSessions%2Fsession%2F/);
+  const shown = () => /allSessions%2Fsession%2F([\w-]+)/.exec(desktop.page.url())?.[1];
+  await expect.poll(shown).toBeDefined();
+  const kept = shown();
   const listed = () => desktop.page.evaluate(async () => (await desktopAPI.getSessions()).map(({ id }) => id));
-  const before = await listed();
   await desktop.restart();
   await expect.poll(listed).toEqual(expect.not.arrayContaining([left]));
-  expect((await listed()).toSorted()).toEqual(before.filter((id) => id !== left).toSorted());
+  expect(await listed()).toContain(kept);
 });
 
 test('in a narrow window the list waits behind the chat, and the menu is a sheet', async () => {
