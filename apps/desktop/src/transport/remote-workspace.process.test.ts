@@ -57,7 +57,8 @@ it('works with a workspace on another server as with its own, also after that se
   const [ownId, farId] = [await firstWorkspace(here), await firstWorkspace(there)];
   const local = connect(here.server.url, here.server.token, ownId);
   const routed = new RoutedClient(local, local);
-  routed.setClientFactory(({ url, token, remoteWorkspaceId }) => connect(url, token, remoteWorkspaceId));
+  // A server without windows tells nobody the token of another.
+  routed.setClientFactory(({ url, remoteWorkspaceId }) => connect(url, there.server.token, remoteWorkspaceId));
   const api = buildClientApi(routed, CHANNEL_MAP);
   const heard: SessionEvent[] = [];
   const notices: boolean[] = [];

@@ -85,7 +85,7 @@ function readFileSafely(path: string): string {
 it.each([
   ['short', false, undefined],
   ['a'.repeat(32), false, undefined],
-  ['a9x!a!9xx9a!x!9a', true, expect.stringContaining('low entropy')],
+  ['ab'.repeat(10), true, expect.stringContaining('low entropy')],
   ['0123456789abcdef0123', true, expect.stringContaining('pattern')],
   ['Qwertyuiopasdfghjkl', true, expect.stringContaining('pattern')],
   ['garden-7garden-7garden-7', true, expect.stringContaining('pattern')],

@@ -32,14 +32,14 @@ export function validateTokenEntropy(token: string): TokenEntropyResult {
   }
   const distinct = new Set(token).size;
   if (distinct === 1) return { ok: false, error: 'Token has zero entropy (single repeated character).' };
-  if (isPattern(token)) {
-    return { ok: true, warning: 'Token is a run or a pattern, which is guessed first. Consider using a random one.' };
+  if (distinct < FEW_CHARACTERS) {
+    return {
+      ok: true,
+      warning: `Token has low entropy (${distinct} unique characters). Consider using a stronger token.`,
+    };
   }
-  if (distinct >= FEW_CHARACTERS) return { ok: true };
-  return {
-    ok: true,
-    warning: `Token has low entropy (${distinct} unique characters). Consider using a stronger token.`,
-  };
+  if (!isPattern(token)) return { ok: true };
+  return { ok: true, warning: 'Token is a run or a pattern, which is guessed first. Consider using a random one.' };
 }
 
 const digest = (text: string) => createHash('sha256').update(text).digest();
