@@ -51,6 +51,7 @@ test('Tab leads from a row to the conversation and its actions, and the zone key
   const conversation = page.getByRole('log', { name: 'Conversation' });
   const press = (key: string) => page.keyboard.press(key);
   const focused = (place: Locator) => place.and(page.locator(':focus')).waitFor();
+  await conversation.getByRole('button').first().waitFor();
   await row(0).press('Tab');
   await focused(conversation);
   await press('Tab');

@@ -5,7 +5,10 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { createBrowserPaneFns } from '@velto/server-core/sessions/browser/pane-fns';
 import type { BrowserSnapshot } from '@velto/session-tools-core/browser-pane-fns';
 import { executeBrowserToolCommand } from '@velto/session-tools-core/browser/index';
+import { ensureStoredConfig } from '@velto/shared/config/first-run';
+import { addWorkspace } from '@velto/shared/config/workspaces';
 import { setPermissionMode } from '@velto/shared/permissions/mode-manager';
+import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocketServer } from 'ws';
 import { startPanes } from '../panes-fixture.ts';
@@ -176,6 +179,11 @@ it('leaves the page to its user when they go on by themselves', async () => {
 
 it('holds for an agent on another server by the mode that it tells, and for an older one not at all', async () => {
   const server = { url: 'wss://far.example', remoteWorkspaceId: 'far' };
+  const rootPath = freshConfigFolder();
+  ensureStoredConfig();
+  addWorkspace({ name: 'Far', rootPath, remoteServer: { ...server, token: '' } });
+  // It may browse from here, and open this host.
+  panes.answers.push(true, true);
   const ask = (permissionMode: string | undefined, method: string, ...args: unknown[]) =>
     dispatchCapability(
       panes.manager,
