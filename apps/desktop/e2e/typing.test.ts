@@ -29,7 +29,7 @@ test("the start page keeps its text and shows the workspace's mode", async () =>
   await page.reload();
   await draft().toBe('Half a thought');
   await page.getByText('Explore').waitFor();
-  await page.keyboard.press('Shift+Tab');
+  await composer(page).press('Shift+Tab');
   await page.getByText('Ask to Edit').waitFor();
   // As a switch of workspace does.
   await page.reload();
