@@ -12,11 +12,18 @@ import { useLatest } from '../../lib/use-latest.ts';
 export function useUnusedChats(): void {
   const store = useStore();
   const visible = useAtomValue(visibleSessionIdsAtom);
-  const before = useRef(visible);
+  const opened = useRef(new Set(visible));
   const latest = useLatest(useAppShellContext());
+  // One that is opened and left between two drawings is never among what was drawn.
+  useEffect(
+    () =>
+      store.sub(visibleSessionIdsAtom, () => store.get(visibleSessionIdsAtom).forEach((id) => opened.current.add(id))),
+    [store],
+  );
   useEffect(() => {
-    const left = [...before.current].filter((id) => !visible.has(id));
-    before.current = visible;
+    const isOpen = (id: string) => visible.has(id) || store.get(visibleSessionIdsAtom).has(id);
+    const left = [...opened.current].filter((id) => !isOpen(id));
+    for (const id of left) opened.current.delete(id);
     const tidy = async (id: string) => {
       const { hasDraft } = latest();
       const session = store.get(sessionAtomFamily(id));
