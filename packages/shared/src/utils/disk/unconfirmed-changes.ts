@@ -22,7 +22,9 @@ function read(): Map<string, Unconfirmed> {
   return (changes = new Map(isRecord(stored) ? (Object.entries(stored) as [string, Unconfirmed][]) : []));
 }
 
-const write = () => atomicWriteFileSync(recordPath(), JSON.stringify(Object.fromEntries(read())));
+/** On a full drive it holds until the next start, and the agent's turn goes on. Automations may hold keys. */
+const write = () =>
+  attempt(() => atomicWriteFileSync(recordPath(), JSON.stringify(Object.fromEntries(read())), { mode: 0o600 }));
 
 /**
  * What holds in the place of a file's content, after a change that nobody has said yes to; `null` if nothing does. Once
