@@ -64,6 +64,8 @@ export interface AutomationHistoryEntry {
   };
   flow?: { slug: string; runId?: string; status?: string; error?: string };
   deny?: { tool: string; reason: string };
+  /** Of a failed webhook, by which it is sent again. */
+  retryId?: string;
 }
 
 export const TRIGGER_TRANSPORTS = ['webhook', 'subscription', 'poll'] as const;

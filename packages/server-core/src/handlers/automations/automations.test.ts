@@ -8,7 +8,12 @@ import { text } from 'node:stream/consumers';
 import { createCanvas } from '@velto/shared/air/storage/index';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { RetryScheduler } from '@velto/shared/automations/webhooks/retry-scheduler';
-import type { AutomationHistoryEntry, TestAutomationResult, TriggerView } from '@velto/shared/protocol/automations';
+import type {
+  AutomationHistoryEntry,
+  ReplayAutomationResult,
+  TestAutomationResult,
+  TriggerView,
+} from '@velto/shared/protocol/automations';
 import { addSource } from '@velto/shared/sources/source-fixture';
 import { logPlaceOf } from '@velto/shared/workspaces/git-ignore';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -440,6 +445,30 @@ it('a test and a retry of a webhook send the keys of the environment, and tell n
   ];
   expect(bodies).toEqual(Array(2).fill('/?key=hush $VELTO_LABEL'));
   expect(JSON.stringify([told, history()])).not.toContain('hush');
+});
+
+it('a retry of a failed webhook sends what its event brought, again when that fails too', async () => {
+  const bodies: string[] = [];
+  let status = 404;
+  const url = await listen(async (request, response) => {
+    bodies.push(await text(request));
+    response.writeHead(status).end();
+  });
+  vi.stubEnv('VELTO_WH_KEY', 'hush');
+  await automate('LabelAdd', { actions: [{ type: 'webhook', url, body: '$VELTO_LABEL $VELTO_WH_KEY' }] });
+  const { id } = await manager().createSession(handlers.engine.workspaceId, { hidden: true });
+  for (const labels of [['red'], ['red', 'blue']]) await manager().setSessionLabels(id, labels);
+  const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one');
+  await until(async () => expect(await shown()).toHaveLength(2));
+  const [, first] = await shown();
+  await call('automations:replay', 'one', 'LabelAdd', first!.retryId);
+  status = 200;
+  const [again] = await shown();
+  const { results } = await call<ReplayAutomationResult>('automations:replay', 'one', 'LabelAdd', again!.retryId);
+  expect(results).toMatchObject([{ success: true }]);
+  expect(bodies).toEqual(['red hush', 'blue hush', 'red hush', 'red hush']);
+  expect(JSON.stringify(history())).not.toContain('hush');
+  await expect(call('automations:replay', 'one', 'LabelAdd', 'gone')).rejects.toThrow('no longer known');
 });
 
 it('an automation hears what happens right after it was made, also a change that is undone at once', async () => {

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs';
 import { AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS } from '@velto/shared/automations/constants';
+import type { StoredHistoryEntry } from '@velto/shared/automations/history/entries';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { withoutAutomationSecrets } from '@velto/shared/automations/webhooks/hidden-secrets';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
-import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import type { Logger } from '../../platform/types.ts';
@@ -32,15 +32,16 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager,
     return testAutomation({ sessionManager, workspace: requireWorkspace(payload.workspaceId), payload });
   });
 
-  server.handle(C.REPLAY, async (_context, workspaceId, automationId, eventName) => {
+  server.handle(C.REPLAY, async (_context, workspaceId, automationId, eventName, retryId) => {
     const { replayAutomation } = await import('./try-out.ts');
-    return replayAutomation(requireWorkspace(workspaceId), automationId, eventName);
+    return replayAutomation(requireWorkspace(workspaceId), { automationId, eventName, retryId });
   });
 
   server.handle(C.GET_HISTORY, (_context, workspaceId, automationId, limit) => {
     const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
     const count = Math.min(Math.max(limit ?? MAX_RUNS, 1), MAX_RUNS);
-    return outcomes(entries.filter(({ id }) => id === automationId)).slice(0, count);
+    const shown = outcomes(entries.filter(({ id }) => id === automationId)).slice(0, count);
+    return shown.map(({ variables: _ofEvent, ...entry }) => entry);
   });
 
   server.handle(C.GET_LAST_EXECUTED, (_context, workspaceId) => {
@@ -50,7 +51,7 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager,
 }
 
 /** The newest first. What a run's agent had to wait for is news only until the run ends. */
-function outcomes(entries: AutomationHistoryEntry[]): AutomationHistoryEntry[] {
+function outcomes(entries: StoredHistoryEntry[]): StoredHistoryEntry[] {
   const ended = new Set<string>();
   return entries.toReversed().filter(({ sessionId, deny }) => {
     if (!sessionId || deny) return true;

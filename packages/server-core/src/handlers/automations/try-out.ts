@@ -1,4 +1,4 @@
-import { reasonOf, tell } from '@velto/shared/i18n/say';
+import { engineError, reasonOf, tell } from '@velto/shared/i18n/say';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import {
@@ -12,10 +12,11 @@ import {
 } from '@velto/shared/automations/action-schema';
 import { readAutomationsFile } from '@velto/shared/automations/config-file';
 import { createFlowHistoryEntry, createWebhookHistoryEntry } from '@velto/shared/automations/history/entries';
-import { recordHistory } from '@velto/shared/automations/history/store';
+import { readAutomationHistory, recordHistory } from '@velto/shared/automations/history/store';
 import { parsePromptReferences } from '@velto/shared/automations/matching/matchers';
 import { AutomationMatcherSchema } from '@velto/shared/automations/schema';
-import { expandWebhookSecrets } from '@velto/shared/automations/webhooks/expand';
+import { type Variables, webhookSecrets } from '@velto/shared/automations/matching/variables';
+import { expandWebhookSecrets, listEventVariables } from '@velto/shared/automations/webhooks/expand';
 import { withoutWebhookSecrets } from '@velto/shared/automations/webhooks/hidden-secrets';
 import { executeWebhookRequest } from '@velto/shared/automations/webhooks/request';
 import type { Workspace } from '@velto/shared/config/types';
@@ -78,13 +79,20 @@ async function testAction(test: Test, given: ActionDefinition): Promise<TestActi
   return { type: 'deny', success: true, stderr };
 }
 
-async function sendOnce(workspace: Workspace, matcherId: string | undefined, action: WebhookAction) {
-  const result: WebhookResult = await executeWebhookRequest(expandWebhookSecrets(action), {
+/** Without the variables of an event, references to them are sent as they are written. */
+async function sendOnce(
+  workspace: Workspace,
+  matcherId: string | undefined,
+  action: WebhookAction,
+  variables?: Variables,
+) {
+  const result: WebhookResult = await executeWebhookRequest(variables ? action : expandWebhookSecrets(action), {
+    env: variables && { ...variables, ...webhookSecrets() },
     timeoutMs: WEBHOOK_TIMEOUT_MS,
   });
   if (matcherId) {
-    const entry = createWebhookHistoryEntry({ ...result, matcherId, ok: result.success, method: action.method });
-    await recordHistory(workspace.rootPath, entry);
+    const run = { ...result, matcherId, ok: result.success, method: action.method, variables };
+    await recordHistory(workspace.rootPath, createWebhookHistoryEntry(run));
   }
   // No window needs a key that the address holds.
   return { ...result, url: action.url };
@@ -149,11 +157,16 @@ async function testFrame(test: Test, { canvas: canvasId, group }: AirGroupAction
   }
 }
 
-/** Sends all webhooks of an automation again. */
+interface Replay {
+  automationId: string;
+  eventName: string;
+  retryId?: string | null;
+}
+
+/** Sends all webhooks of an automation again, for the event of the one that failed. */
 export async function replayAutomation(
   workspace: Workspace,
-  automationId: string,
-  eventName: string,
+  { automationId, eventName, retryId }: Replay,
 ): Promise<ReplayAutomationResult> {
   const events = readAutomationsFile(workspace.rootPath)?.automations;
   const matchers = isRecord(events) && events[eventName];
@@ -163,6 +176,12 @@ export async function replayAutomation(
   if (!data) throw new Error(error.issues[0]!.message);
   const webhooks = data.actions.filter((action) => isAction(action, 'webhook'));
   if (webhooks.length === 0) throw new Error('No webhook actions to replay');
-  const results = await Promise.all(webhooks.map((action) => sendOnce(workspace, automationId, action)));
+  const failed = readAutomationHistory(workspace.rootPath).findLast(
+    (entry) => entry.id === automationId && entry.webhook && !entry.ok && (!retryId || entry.retryId === retryId),
+  );
+  const variables = failed?.variables;
+  if ((failed || retryId) && !variables && listEventVariables(webhooks).size > 0)
+    throw engineError('engine.webhook.eventGone');
+  const results = await Promise.all(webhooks.map((action) => sendOnce(workspace, automationId, action, variables)));
   return { results: results.map((result) => ({ ...result, duration: result.durationMs })) };
 }

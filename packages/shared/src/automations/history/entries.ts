@@ -1,12 +1,19 @@
+import { randomUUID } from 'node:crypto';
 import type { Said } from '@velto/core/said';
 import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { DEFAULT_WEBHOOK_METHOD, HISTORY_FIELD_MAX_LENGTH } from '../constants.ts';
+import type { Variables } from '../matching/variables.ts';
 
 interface Outcome {
   matcherId: string;
   ok: boolean;
   /** Of its error. */
   said?: Said;
+}
+
+export interface StoredHistoryEntry extends AutomationHistoryEntry {
+  /** What the event of a failed webhook brought, to send it again. */
+  variables?: Variables;
 }
 
 const cut = (text: string) => text.slice(0, HISTORY_FIELD_MAX_LENGTH);
@@ -20,9 +27,10 @@ export function createPromptHistoryEntry(
   return { ...stamp(run), sessionId: optional(sessionId), prompt: optional(prompt), error: optional(error) };
 }
 
-type WebhookRun = Outcome & Omit<NonNullable<AutomationHistoryEntry['webhook']>, 'method'> & { method?: string };
+type WebhookRun = Outcome &
+  Omit<NonNullable<AutomationHistoryEntry['webhook']>, 'method'> & { method?: string; variables?: Variables };
 
-export function createWebhookHistoryEntry(run: WebhookRun): AutomationHistoryEntry {
+export function createWebhookHistoryEntry(run: WebhookRun): StoredHistoryEntry {
   const { method = DEFAULT_WEBHOOK_METHOD, statusCode, durationMs, attempts = 1 } = run;
   const webhook = {
     method,
@@ -33,7 +41,8 @@ export function createWebhookHistoryEntry(run: WebhookRun): AutomationHistoryEnt
     error: optional(run.error),
     responseBody: optional(run.responseBody),
   };
-  return { ...stamp(run), webhook };
+  const again = run.ok ? undefined : { retryId: randomUUID(), variables: run.variables };
+  return { ...stamp(run), webhook, ...again };
 }
 
 export function createFlowHistoryEntry(

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs';
-import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
 import { createLogger } from '../../utils/debug.ts';
 import { atomicWriteFile } from '../../utils/disk/files.ts';
 import { appendJsonLineSync, joinLines, parseJsonLine, readJsonLinesSync } from '../../utils/disk/json-lines.ts';
@@ -11,6 +10,7 @@ import {
   AUTOMATIONS_HISTORY_FILE,
 } from '../constants.ts';
 import { withMutex } from '../locks.ts';
+import type { StoredHistoryEntry } from './entries.ts';
 
 const log = createLogger('history-store');
 
@@ -28,10 +28,10 @@ export function onHistoryAppended(listener: (root: string) => void): () => void 
 const historyPath = (root: string) => placeOf(root, AUTOMATIONS_HISTORY_FILE);
 
 /** By workspace, what the drive had no room for. Readers see it, and the next entry takes it along. */
-const unwritten = new Map<string, AutomationHistoryEntry[]>();
+const unwritten = new Map<string, StoredHistoryEntry[]>();
 
 /** Never fails: an action has done what it did, whether or not that can be written down. */
-export function recordHistory(root: string, entry: AutomationHistoryEntry): Promise<void> {
+export function recordHistory(root: string, entry: StoredHistoryEntry): Promise<void> {
   return withMutex(root, async () => {
     const entries = [...(unwritten.get(root) ?? []), entry].slice(-AUTOMATION_HISTORY_MAX_ENTRIES);
     unwritten.set(root, entries);
@@ -50,14 +50,14 @@ export function recordHistory(root: string, entry: AutomationHistoryEntry): Prom
 }
 
 /** Oldest first. */
-export function readAutomationHistory(root: string): AutomationHistoryEntry[] {
+export function readAutomationHistory(root: string): StoredHistoryEntry[] {
   return [...readWritten(root), ...(unwritten.get(root) ?? [])];
 }
 
-function readWritten(root: string): AutomationHistoryEntry[] {
+function readWritten(root: string): StoredHistoryEntry[] {
   try {
     const entries = readJsonLinesSync(historyPath(root)).filter(({ id }) => id && typeof id === 'string');
-    return entries as unknown as AutomationHistoryEntry[];
+    return entries as unknown as StoredHistoryEntry[];
   } catch (error) {
     log.warn('[HistoryStore] Failed to read history:', error);
     return [];

@@ -3,7 +3,7 @@ import { PromptHandler } from '../actions/prompt-handler.ts';
 import type { AutomationCondition } from '../condition-schema.ts';
 import type { PendingPrompt } from '../events.ts';
 import { deriveAutomationName } from '../name.ts';
-import { expandUrl, expandWebhookAction, pickUsedVariables } from '../webhooks/expand.ts';
+import { expandUrl, expandWebhookAction, pickKeptVariables } from '../webhooks/expand.ts';
 import { evaluateConditions } from './conditions.ts';
 import { matchesCron } from './cron.ts';
 import { matchBusEvent, parsePromptReferences } from './matchers.ts';
@@ -85,7 +85,8 @@ it('keeps the shape of a body, and the keys of the process off the disk', () => 
     { ...variables, ALL: '{"b":1}' },
   );
   expect(JSON.parse(String(mixed.body))).toEqual({ 'a"': variables.NAME, all: { b: 1 } });
-  expect(pickUsedVariables(action, variables)).toEqual({ NAME: variables.NAME });
+  const given = { ...variables, NAME: 'n'.repeat(9999), LONG: 'x'.repeat(9999) };
+  expect(pickKeptVariables([action], given)).toEqual({ NAME: given.NAME, UNUSED: 'x' });
 });
 
 it('finds the names that a prompt mentions', () => {

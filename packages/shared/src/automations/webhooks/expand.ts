@@ -57,13 +57,27 @@ export function expandWebhookSecrets(action: WebhookAction): WebhookAction {
   return changeTemplates(action, (text) => expandKnownVars(text, secrets));
 }
 
-/** What has to be stored to send the action later. The keys of the process stay off the disk. */
-export function pickUsedVariables(action: WebhookAction, variables: Variables): Variables {
+const isSecret = (name: string) => name.startsWith(WEBHOOK_VARIABLE_PREFIX);
+
+/** The names of what an event has to bring. The keys of the process are there at any time. */
+export function listEventVariables(actions: WebhookAction[]): Set<string> {
   const used = new Set<string>();
-  changeTemplates(action, (text) => {
-    for (const name of listReferences(text)) used.add(name);
+  const note = (text: string) => {
+    for (const name of listReferences(text)) if (!isSecret(name)) used.add(name);
     return text;
-  });
-  const isKept = (name: string) => used.has(name) && !name.startsWith(WEBHOOK_VARIABLE_PREFIX);
-  return Object.fromEntries(Object.entries(variables).filter(([name]) => isKept(name)));
+  };
+  for (const action of actions) changeTemplates(action, note);
+  return used;
+}
+
+const SHORT = 500;
+
+/**
+ * What has to be stored to send the actions later. Short ones are kept unasked, since an action may be mended until
+ * then. The keys of the process stay off the disk.
+ */
+export function pickKeptVariables(actions: WebhookAction[], variables: Variables): Variables {
+  const used = listEventVariables(actions);
+  const isKept = ([name, value]: [string, string]) => used.has(name) || (!isSecret(name) && value.length <= SHORT);
+  return Object.fromEntries(Object.entries(variables).filter(isKept));
 }

@@ -12,7 +12,7 @@ import { createWebhookHistoryEntry, redactUrl } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
 import { withMutex } from '../locks.ts';
 import { type Variables, webhookSecrets } from '../matching/variables.ts';
-import { expandUrl, pickUsedVariables } from './expand.ts';
+import { expandUrl } from './expand.ts';
 import { executeWebhookRequest, isTransientFailure } from './request.ts';
 
 const log = createLogger('retry-scheduler');
@@ -41,6 +41,8 @@ const isDue = ({ nextRetryAt, deferredAttempt }: RetryQueueEntry, now: number): 
 export interface WebhookCall {
   matcherId: string;
   action: WebhookAction;
+  /** Of the event, as far as they are stored. */
+  kept: Variables;
 }
 
 /** Requests whose receiver did not answer. They wait in a file, and so outlive a restart. */
@@ -65,7 +67,7 @@ export class RetryScheduler {
    * stays there when it fails in a way that may pass.
    */
   async sendOrKeep(
-    { matcherId, action }: WebhookCall,
+    { matcherId, action, kept: env }: WebhookCall,
     variables: Variables,
     send: () => Promise<WebhookResult>,
   ): Promise<WebhookResult> {
@@ -74,7 +76,7 @@ export class RetryScheduler {
       id: `${matcherId}-${createdAt}-${randomBytes(4).toString('hex')}`,
       matcherId,
       action,
-      env: pickUsedVariables(action, variables),
+      env,
       expandedUrl: redactUrl(expandUrl(action.url, variables)),
       deferredAttempt: 0,
       nextRetryAt: createdAt + DEFERRED_DELAYS_MS[0],
@@ -86,8 +88,8 @@ export class RetryScheduler {
       appendJsonLineSync(logPlaceOf(this.#root, AUTOMATIONS_RETRY_QUEUE_FILE), entry),
     ).catch(warn);
     const result = await send();
-    const kept = { ...entry, nextRetryAt: Date.now() + DEFERRED_DELAYS_MS[0], lastError: result.error };
-    await this.#replace(entry.id, isTransientFailure(result) ? [kept] : []).catch(warn);
+    const waiting = { ...entry, nextRetryAt: Date.now() + DEFERRED_DELAYS_MS[0], lastError: result.error };
+    await this.#replace(entry.id, isTransientFailure(result) ? [waiting] : []).catch(warn);
     this.#underWay.delete(entry.id);
     return result;
   }
@@ -124,7 +126,7 @@ export class RetryScheduler {
       ]);
     }
     await this.#replace(id, []);
-    const run = { ...result, matcherId, ok: result.success, method: action.method, attempts };
+    const run = { ...result, matcherId, ok: result.success, method: action.method, attempts, variables: env };
     await recordHistory(this.#root, createWebhookHistoryEntry(run));
   }
 

@@ -4,7 +4,7 @@ import { createWebhookHistoryEntry } from '../history/entries.ts';
 import { recordHistory } from '../history/store.ts';
 import type { Variables } from '../matching/variables.ts';
 import { EndpointRateLimiter } from './endpoint-limiter.ts';
-import { expandUrl } from './expand.ts';
+import { expandUrl, pickKeptVariables } from './expand.ts';
 import { executeWithRetry, unanswered } from './request.ts';
 import { RetryScheduler, type WebhookCall } from './retry-scheduler.ts';
 
@@ -24,11 +24,14 @@ export class WebhookSender {
     this.retries = new RetryScheduler(workspaceRootPath, stop);
   }
 
-  send(calls: WebhookCall[], variables: Variables): Promise<WebhookResult[]> {
+  send(due: Pick<WebhookCall, 'matcherId' | 'action'>[], variables: Variables): Promise<WebhookResult[]> {
     return Promise.all(
-      calls.map(async (call) => {
-        const result = await this.#deliver(call, variables);
-        const run = { ...result, matcherId: call.matcherId, ok: result.success, method: call.action.method };
+      due.map(async ({ matcherId, action }) => {
+        // Who tries one of them again sends all of the automation's.
+        const together = due.filter((other) => other.matcherId === matcherId).map((other) => other.action);
+        const kept = pickKeptVariables(together, variables);
+        const result = await this.#deliver({ matcherId, action, kept }, variables);
+        const run = { ...result, matcherId, ok: result.success, method: action.method, variables: kept };
         await recordHistory(this.#root, createWebhookHistoryEntry(run));
         return result;
       }),

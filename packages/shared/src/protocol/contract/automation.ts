@@ -47,7 +47,13 @@ export interface AutomationContract {
   'automations:rename': ActOnMatcher<[name: string]>;
   'automations:setEnabled': ActOnMatcher<[enabled: boolean]>;
   'automations:test': (test: TestAutomationPayload) => TestAutomationResult;
-  'automations:replay': (workspaceId: string, automationId: string, eventName: string) => ReplayAutomationResult;
+  /** Without a `retryId` of the history, for the event whose webhook failed last. */
+  'automations:replay': (
+    workspaceId: string,
+    automationId: string,
+    eventName: string,
+    retryId?: string,
+  ) => ReplayAutomationResult;
   'automations:getHistory': (workspaceId: string, automationId: string, limit?: number) => AutomationHistoryEntry[];
   'automations:getLastExecuted': (workspaceId: string) => Record<string, number>;
 

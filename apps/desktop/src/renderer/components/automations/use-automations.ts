@@ -61,9 +61,9 @@ export function useAutomations(workspaceId: string) {
         report(await runTest(workspaceId, automation));
         await load.refresh();
       },
-      onReplay: async () => {
+      onReplay: async (retryId?: string) => {
         try {
-          const { results } = await desktopApi().replayAutomation(workspaceId, id, event);
+          const { results } = await desktopApi().replayAutomation(workspaceId, id, event, retryId);
           const failed = results.find(({ success }) => !success);
           if (failed) failWith(t('toast.replayFailed'))(failed);
           else toast.success(t('toast.webhookReplayCompleted'));

@@ -37,6 +37,7 @@ export interface ExecutionEntry {
   error?: string;
   said?: Said;
   webhookDetails?: WebhookDetails;
+  retryId?: string;
 }
 
 export interface TestResult {

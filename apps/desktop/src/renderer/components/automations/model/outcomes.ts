@@ -46,6 +46,7 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
     error: webhook?.error ?? flow?.error ?? entry.error,
     said: entry.said,
     webhookDetails: webhook,
+    retryId: entry.retryId,
   };
 }
 

@@ -68,7 +68,7 @@ function FlowSummary({ slug }: { slug: string }) {
 
 export interface AutomationEventTimelineProps {
   entries: ExecutionEntry[];
-  onReplay?: (automationId: string, event: string) => void;
+  onReplay?: (retryId?: string) => void;
 }
 
 interface RowProps extends Pick<AutomationEventTimelineProps, 'onReplay'> {
@@ -117,7 +117,7 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
           />
         )}
         {webhookDetails && status === 'error' && onReplay && (
-          <RowLink label={t('common.retry')} onClick={() => onReplay(entry.automationId, entry.event)} />
+          <RowLink label={t('common.retry')} onClick={() => onReplay(entry.retryId)} />
         )}
       </div>
       {error && actionSummary && !webhookDetails && (
