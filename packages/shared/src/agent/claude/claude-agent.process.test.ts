@@ -276,18 +276,25 @@ it('gives a message sent right after a stop its own whole answer', async () => {
   expect(asked).toEqual([1, 2, 3].flatMap((round) => [`user: Stop me ${round}`, `user: Answer me ${round}`]));
 });
 
-it('ends a turn without an error, and gives back a message, when control passes to the user', async () => {
-  claude.fake.script({ text: 'A plan that the user will look at. '.repeat(10), pace: 10 }, { text: 'Approved.' });
-  let isInterrupted = false;
-  const events = await runTurn(agent, 'Plan', (event) => {
-    if (event.type !== 'text_delta' || isInterrupted) return;
-    isInterrupted = true;
-    agent.redirect('Not to be lost');
-    agent.interruptForHandoff('plan_submitted');
-  });
-  expect(types(events)).not.toContain('error');
-  expect(events.at(-1)).toEqual({ type: 'steer_undelivered', message: 'Not to be lost' });
-  expect(ofType(await runTurn(agent, 'Go'), 'text_complete')[0]?.text).toBe('Approved.');
+it('gives the model the answer of the tool that asks the user, and runs none of the calls after it', async () => {
+  const asking = claude.createAgent({}, { id: 'asking' });
+  asking.onQuestionAsked = () => asking.interruptForHandoff('question_asked');
+  const ask = { name: 'mcp__session__AskUser', input: { question: 'Which?' } };
+  claude.fake.script({ tools: [ask, touch('unasked.txt'), ask] }, { text: 'This one it is.' });
+  const before = claude.fake.requests.length;
+  const asked = await runTurn(asking, 'Ask me');
+  expect(types(asked)).not.toContain('error');
+  expect(asked.at(-1)?.type).toBe('complete');
+  expect(ofType(await runTurn(asking, 'This one'), 'text_complete')[0]?.text).toBe('This one it is.');
+  expect(claude.fake.requests.length - before).toBe(2);
+  expect(exists('unasked.txt')).toBe(false);
+  const told = JSON.stringify(claude.fake.requests.at(-1)?.body.messages);
+  expect(told.match(/Waiting for their answer|did not run: the turn ended/g)).toEqual([
+    'Waiting for their answer',
+    'did not run: the turn ended',
+    'did not run: the turn ended',
+  ]);
+  expect(told).not.toMatch(/doesn't want to proceed|interrupted by user/);
 });
 
 it('tells the model of a changed mode in exactly one turn', async () => {

@@ -235,7 +235,6 @@ export class ClaudeAgent extends BaseAgent {
   #readTurn(messages: AsyncIterable<SDKMessage>): AsyncGenerator<AgentEvent, TurnEnd> {
     return readTurn(messages, {
       adapter: this.#adapter,
-      isHandoff: () => isHandoff(this.#abortReason),
       consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
       activateSourceOf: (event) => this.#activateSourceOf(event),
       onForgotten: () => this.resetPrerequisiteState(),
@@ -330,6 +329,7 @@ export class ClaudeAgent extends BaseAgent {
         },
         takeSteering: () => this.#deliverSteering(),
         noteOn: (calls) => (this.config.isAnswerHandedOn?.() ? noteOnCommands(calls) : undefined),
+        isHandedOff: () => this.#isInTurn && isHandoff(this.#abortReason),
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,
@@ -360,10 +360,9 @@ export class ClaudeAgent extends BaseAgent {
     this.#conversation.stop(reason === 'source_activated');
   }
 
-  /** The process lives on, and the turn ends at the result that it sends. */
+  /** The turn ends once the tool that asks has answered, and what works in the background goes on. */
   override interruptForHandoff(reason: AbortReason): void {
     this.#abortReason = reason;
-    this.#conversation.interrupt();
   }
 
   /** Goes to the model with the results of its tools. */

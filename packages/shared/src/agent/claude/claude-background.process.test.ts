@@ -94,8 +94,34 @@ it('ends sub-agents between turns without setting the model to work', async () =
   expect(ofAgent.filter((request) => !asks(request, 'And now?'))).toEqual([]);
 });
 
+it('keeps a sub-agent at work while the user is asked something', async () => {
+  await startResearch();
+  agent.onQuestionAsked = () => agent.interruptForHandoff('question_asked');
+  const ask = { name: 'mcp__session__AskUser', input: { question: 'Which?' } };
+  claude.fake.respond((request) => (asks(request, 'This one') ? { text: 'Thanks' } : { tools: [ask] }));
+  await runTurn(agent, 'And now?');
+  expect(ofType(await runTurn(agent, 'This one'), 'text_complete').at(-1)?.text).toBe('Thanks');
+  endResearch();
+  await vi.waitFor(() => expect(events).toContainEqual(expect.objectContaining({ status: 'completed' })));
+});
+
+it('has a sub-agent hand its question to the agent that can ask the user', async () => {
+  agent.onQuestionAsked = vi.fn();
+  const ask = { name: 'mcp__session__AskUser', input: { question: 'Which?' } };
+  const input = { description: 'Look', prompt: 'FIND IT', subagent_type: 'general-purpose', run_in_background: false };
+  claude.fake.respond((request) => {
+    if (asks(request, 'Start asking')) {
+      return asks(request, 'Ask them which') ? { text: 'Which?' } : { tools: [{ name: 'Agent', input }] };
+    }
+    const isFirst = asks(request, 'FIND IT') && !asks(request, 'answer with what you need from them');
+    return isFirst ? { tools: [ask] } : { text: 'Ask them which' };
+  });
+  expect(ofType(await runTurn(agent, 'Start asking'), 'text_complete').at(-1)?.text).toBe('Which?');
+  expect(agent.onQuestionAsked).not.toHaveBeenCalled();
+});
+
 it.each([
-  ['once after a question to the user', () => agent.interruptForHandoff('question_asked'), 1],
+  ['once where the message runs again', () => agent.forceAbort('source_activated'), 1],
   ['never after a stop', () => agent.forceAbort(), 0],
 ])('tells the model to start a sub-agent again that ended with the turn: %s', async (_when, end, times) => {
   await startResearch();

@@ -185,22 +185,13 @@ export class ClaudeConversation {
    * for a message that runs again.
    */
   stop(keepsShells = false): void {
-    if (keepsShells) this.#noteCutOffHelpers();
+    if (keepsShells) for (const task of this.#query?.helpers ?? []) this.#cutOffHelpers.add(task);
     if (this.#query) this.#stopped = this.#query.stop(keepsShells);
-  }
-
-  interrupt(): void {
-    this.#noteCutOffHelpers();
-    this.#query?.interrupt();
-  }
-
-  #noteCutOffHelpers(): void {
-    for (const task of this.#query?.helpers ?? []) this.#cutOffHelpers.add(task);
   }
 
   /**
    * For the next message. The SDK tells the model of each end as if the user had wanted it, and not to start the task
-   * again. After a stop that is right; after a question to the user the work would just be missing.
+   * again. After a stop that is right; where a message runs again the work would just be missing.
    */
   takeCutOffHelpers(): string[] {
     const tasks = [...this.#cutOffHelpers];

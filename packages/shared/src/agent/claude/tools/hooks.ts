@@ -1,8 +1,10 @@
 import { refusedWith } from '@velto/core/refusal';
 import { isConfined } from '../../../permissions/gate/read-only-shell.ts';
+import { isHandoffTool } from '../../../sessions/handoff-tools.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
 import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
+import { blockWithReason } from '../../pre-tool-use.ts';
 import { handOutCopies } from './refused-reads.ts';
 import {
   toSdkHookOutput,
@@ -27,6 +29,8 @@ interface HookHost {
   takeSteering(): string | undefined;
   /** What the model has to know beside the results of its calls. */
   noteOn(calls: PostToolBatchToolCall[]): string | undefined;
+  /** The agent has asked the user something, and their answer begins the next turn. */
+  isHandedOff(): boolean;
   onBackgroundEvent(event: BackgroundEvent): void;
 }
 
@@ -37,6 +41,15 @@ export interface ToolPermission {
 
 /** Of a hook's text above 10,000 characters, ours around the message included, the model sees only the beginning. */
 export const MAX_STEERING_LENGTH = 9_500;
+
+const ASKED_FIRST =
+  'This did not run: the turn ended with what you asked the user before it. Call it again after their answer, if it is still needed.';
+
+const NOT_FOR_HELPERS =
+  'Only the agent that has set you this task can ask the user. End your work here, and answer with what you need from them.';
+
+/** The model reads the reason. An interruption would tell it instead that the user refused the call that asks them. */
+const ENDED_BY_ASKING = { continue: false, stopReason: 'the user is to answer first' };
 
 const steeringText = (message: string) =>
   `The user just sent a new message while you were working. Stop what you are currently doing and address their message instead:\n\n${message}`;
@@ -51,10 +64,18 @@ async function decideOrRefuse(host: HookHost, call: PreToolUseInput, signal: Abo
   }
 }
 
+/** Before anybody is asked about the call. */
+function comesAmiss(host: HookHost, { tool_name: name, agent_id: subAgent }: PreToolUseInput): string | undefined {
+  // The one that waits for it would go on unseen, or be cut off together with all other sub-agents.
+  if (subAgent) return isHandoffTool(name) ? NOT_FOR_HELPERS : undefined;
+  return host.isHandedOff() ? ASKED_FIRST : undefined;
+}
+
 function preToolUse(host: HookHost, allowedCalls: Set<string>): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     if (input.hook_event_name !== 'PreToolUse') return { continue: true };
-    const result = await decideOrRefuse(host, input, signal);
+    const reason = comesAmiss(host, input);
+    const result = reason ? blockWithReason(reason) : await decideOrRefuse(host, input, signal);
     if (result.continue) allowedCalls.add(input.tool_use_id);
     return toSdkHookOutput(result);
   };
@@ -68,6 +89,7 @@ function postToolBatch(host: HookHost): HookCallback {
   return async (input, _toolUseId, { signal }) => {
     // A sub-agent would keep the message from the agent that the user talks to.
     if (input.hook_event_name !== 'PostToolBatch' || input.agent_id || signal.aborted) return { continue: true };
+    if (host.isHandedOff()) return ENDED_BY_ASKING;
     const steering = host.takeSteering();
     const notes = [host.noteOn(input.tool_calls), steering && steeringText(steering)].filter(Boolean);
     if (notes.length === 0) return { continue: true };

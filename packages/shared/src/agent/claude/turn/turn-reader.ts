@@ -11,8 +11,6 @@ import { messageTokens, wholeInput } from './turn-usage.ts';
 
 interface TurnReaderHost {
   adapter: ClaudeEventAdapter;
-  /** The turn was stopped because control passes to the user, so its end is no failure. */
-  isHandoff(): boolean;
   consumePendingRestart(): PendingSourceActivationRestart | null;
   /** Switches on the source that a failed call needed, if there is one. */
   activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void>;
@@ -69,7 +67,7 @@ export async function* readTurn(
     }
     let events = await host.adapter.adapt(message);
     if (message.type === 'result') {
-      events = host.isHandoff() ? events.filter((event) => !isError(event)) : withFailure(message, events, hasError);
+      events = withFailure(message, events, hasError);
       ownInput = wholeInput(messageTokens(message.usage));
       end = 'result';
     }
