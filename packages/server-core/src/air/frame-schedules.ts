@@ -1,6 +1,11 @@
 import type { AirCanvas } from '@velto/shared/air/spec';
 import { changeAutomationsFile, readAutomationsFile } from '@velto/shared/automations/config-file';
+import { generateShortId } from '@velto/shared/automations/paths';
+import { validateAutomationsConfig } from '@velto/shared/automations/validation';
+import type { FrameSchedule } from '@velto/shared/protocol/contract/canvas';
 import { isRecord } from '@velto/shared/utils/is-record';
+
+const SCHEDULE_EVENT = 'SchedulerTick';
 
 const recordsOf = (list: unknown) => (Array.isArray(list) ? list.filter(isRecord) : []);
 
@@ -28,6 +33,40 @@ export async function moveFrameSchedules(root: string, fromId: string, toId: str
   });
 }
 
+/**
+ * Leaves the frame with these schedules alone, and answers those that it had. What else an automation does stays; a
+ * schedule that comes back with the id of one that is still there goes back into it.
+ */
+export async function setFrameSchedules(
+  root: string,
+  { canvasId, frameId }: { canvasId: string; frameId: string },
+  schedules: FrameSchedule[],
+): Promise<FrameSchedule[]> {
+  const isOwn = (action: unknown) => runsFrame(action, canvasId, [frameId]);
+  const actions = [{ type: 'air', canvas: canvasId, group: frameId }];
+  const added = schedules.map((schedule) => ({ ...schedule, id: schedule.id || generateShortId(), actions }));
+  const { valid, errors } = validateAutomationsConfig({ automations: { [SCHEDULE_EVENT]: added } });
+  if (!valid) throw new Error(errors.join('\n'));
+  let before: FrameSchedule[] = [];
+  await changeAutomationsFile(root, (file) => {
+    const events = (file.automations ??= {});
+    const listed = isRecord(events) ? (events[SCHEDULE_EVENT] ?? []) : undefined;
+    if (!isRecord(events) || !Array.isArray(listed)) throw new Error(`${SCHEDULE_EVENT} is no list of automations`);
+    before = recordsOf(listed).flatMap(({ actions: all, ...schedule }) =>
+      recordsOf(all).some(isOwn) ? [schedule] : [],
+    );
+    takeOutActions(listed, isOwn);
+    for (const schedule of added) {
+      const shared = recordsOf(listed).find(({ id }) => id === schedule.id);
+      if (Array.isArray(shared?.actions)) shared.actions.push(...actions);
+      else listed.push(schedule);
+    }
+    events[SCHEDULE_EVENT] = listed;
+    return before.length + added.length > 0;
+  });
+  return before;
+}
+
 /** A frame whose blocks are all in the bin counts: its schedule runs nothing until one of them is restored. */
 function frameIdsOf({ blocks, frames = [] }: AirCanvas): string[] {
   const known = new Set(blocks.map(({ id }) => id));
@@ -50,14 +89,19 @@ function dropActions(root: string, isLost: (action: unknown) => boolean): Promis
   return changeAutomationsFile(root, ({ automations }) => {
     let isChanged = false;
     for (const matchers of Object.values(isRecord(automations) ? automations : {}).filter(Array.isArray)) {
-      for (const matcher of recordsOf(matchers)) {
-        if (!Array.isArray(matcher.actions) || !matcher.actions.some(isLost)) continue;
-        const others = matcher.actions.filter((action) => !isLost(action));
-        if (others.length > 0) matcher.actions = others;
-        else matchers.splice(matchers.indexOf(matcher), 1);
-        isChanged = true;
-      }
+      isChanged = takeOutActions(matchers, isLost) || isChanged;
     }
     return isChanged;
   });
+}
+
+/** An automation that did nothing else goes. Answers whether any had such an action. */
+function takeOutActions(matchers: unknown[], isLost: (action: unknown) => boolean): boolean {
+  const changed = recordsOf(matchers).filter(({ actions }) => recordsOf(actions).some(isLost));
+  for (const matcher of changed) {
+    const others = (matcher.actions as unknown[]).filter((action) => !isLost(action));
+    if (others.length > 0) matcher.actions = others;
+    else matchers.splice(matchers.indexOf(matcher), 1);
+  }
+  return changed.length > 0;
 }

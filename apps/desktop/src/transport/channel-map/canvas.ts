@@ -14,6 +14,7 @@ export const canvas = {
   destroyAirCanvas: invoke(C.air.DESTROY_CANVAS),
   moveAirCanvasContents: invoke(C.air.MOVE_CANVAS_CONTENTS),
   moveAirBlocksToCanvas: invoke(C.air.MOVE_BLOCKS_TO_CANVAS),
+  setAirFrameSchedules: invoke(C.air.SET_FRAME_SCHEDULES),
 
   runAirBlock: invoke(C.air.RUN_BLOCK),
   warmAirBlock: invoke(C.air.WARM_BLOCK),

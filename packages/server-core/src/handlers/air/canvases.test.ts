@@ -61,3 +61,28 @@ it('renames a damaged canvas and puts it into the bin without touching its file,
   await call('air:destroyCanvas', id);
   expect([await call('air:listCanvases'), await call('air:listBinnedCanvases')]).toEqual([[], []]);
 });
+
+it("changes one frame's schedule, and takes it out and back in, within an automation that does more", async () => {
+  freshConfigFolder();
+  const app = await startHandlers();
+  onTestFinished(() => app.close());
+  const call = <T>(channel: string, ...args: unknown[]) => app.call<T>(channel, app.engine.workspaceId, ...args);
+  const frame = (group: string) => ({ type: 'air', canvas: 'c', group });
+  const prompt = { type: 'prompt', prompt: 'Good morning' };
+  const shared = { id: 'one', cron: '0 9 * * *', name: 'Morning' };
+  await call('automations:create', 'SchedulerTick', { ...shared, actions: [frame('a'), prompt, frame('b')] });
+  const schedules = async () =>
+    (await call<{ automations: { SchedulerTick: object[] } }>('automations:get')).automations.SchedulerTick;
+
+  expect(await call('air:setFrameSchedules', 'c', 'a', [])).toEqual([shared]);
+  expect(await schedules()).toEqual([{ ...shared, actions: [prompt, frame('b')] }]);
+  await call('air:setFrameSchedules', 'c', 'a', [shared]);
+  expect(await schedules()).toEqual([{ ...shared, actions: [prompt, frame('b'), frame('a')] }]);
+
+  await expect(call('air:setFrameSchedules', 'c', 'a', [{ cron: 'soon' }])).rejects.toThrow('cron');
+  await call('air:setFrameSchedules', 'c', 'a', [{ cron: '0 8 * * *' }]);
+  expect(await schedules()).toMatchObject([
+    { ...shared, actions: [prompt, frame('b')] },
+    { cron: '0 8 * * *', actions: [frame('a')] },
+  ]);
+});

@@ -4,7 +4,7 @@ import * as storage from '@velto/shared/air/storage/index';
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createPauses } from '@velto/shared/utils/pauses';
 import { engineError } from '@velto/shared/i18n/say';
-import { moveFrameSchedules } from '../../air/frame-schedules.ts';
+import { moveFrameSchedules, setFrameSchedules } from '../../air/frame-schedules.ts';
 import type { Place } from '../../air/host.ts';
 import { runCode } from '../../air/run-code.ts';
 import { critiqueBlock, fanOutBlock } from '../../air/runs/follow-ups.ts';
@@ -51,7 +51,8 @@ export function registerAirHandlers(rpcServer: RpcServer, deps: HandlerDeps): vo
   for (const register of [registerCanvases, registerFiles, registerAnswers, registerRuns]) register(server, deps);
 }
 
-function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDeps): void {
+function registerCanvases(server: Server, { sessionManager }: HandlerDeps): void {
+  const { air } = sessionManager;
   const changeOutside = (place: Place, change: (root: string) => void) => {
     const { rootPath } = place.workspace;
     change(rootPath);
@@ -94,6 +95,12 @@ function registerCanvases(server: Server, { sessionManager: { air } }: HandlerDe
   server.handle(C.SET_CANVAS_BINNED, async (_, workspaceId, id, binned) => {
     if (binned) await air.runs.cancelAll(at(workspaceId, id));
     return changeOutside(at(workspaceId, id), (root) => storage.setCanvasBinned(root, id, binned));
+  });
+  server.handle(C.SET_FRAME_SCHEDULES, async (_, workspaceId, canvasId, frameId, schedules) => {
+    const root = rootOf(workspaceId);
+    const before = await setFrameSchedules(root, { canvasId, frameId }, schedules);
+    sessionManager.notifyConfigFileChange(root, 'automations.json');
+    return before;
   });
   server.handle(C.DESTROY_CANVAS, (_, workspaceId, id) => air.canvases.destroy(at(workspaceId, id)));
 }

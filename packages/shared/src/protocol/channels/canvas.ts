@@ -11,6 +11,7 @@ export const CANVAS_CHANNELS = {
     SET_CANVAS_BINNED: 'air:setCanvasBinned',
     DESTROY_CANVAS: 'air:destroyCanvas',
     MOVE_CANVAS_CONTENTS: 'air:moveCanvasContents',
+    SET_FRAME_SCHEDULES: 'air:setFrameSchedules',
     RUN_BLOCK: 'air:runBlock',
     RUN_CODE: 'air:runCode',
     RUN_GROUP: 'air:runGroup',

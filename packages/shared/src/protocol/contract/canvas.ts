@@ -21,6 +21,9 @@ type OfWorkspace<R> = (workspaceId: string) => R;
 type OfCanvas<R> = (workspaceId: string, canvasId: string) => R;
 type OfBlock<R> = (workspaceId: string, canvasId: string, blockId: string) => R;
 
+/** An automation without what it does. */
+export type FrameSchedule = Record<string, unknown>;
+
 export interface CanvasContract {
   'air:listCanvases': OfWorkspace<AirCanvasSummary[]>;
   'air:listBinnedCanvases': OfWorkspace<AirCanvasSummary[]>;
@@ -36,6 +39,16 @@ export interface CanvasContract {
   /** Answers how many blocks moved. */
   'air:moveCanvasContents': (workspaceId: string, fromId: string, toId: string) => number;
   'air:moveBlocksToCanvas': (workspaceId: string, fromId: string, toId: string, blockIds: string[]) => number;
+
+  /**
+   * Leaves the frame with these schedules, which are automations without their actions, and answers those that it had.
+   */
+  'air:setFrameSchedules': (
+    workspaceId: string,
+    canvasId: string,
+    frameId: string,
+    schedules: FrameSchedule[],
+  ) => FrameSchedule[];
 
   /**
    * Answers at once; the run goes on and is told by `onAirBlockUpdated`. With the message id of a plan, the run that

@@ -4,13 +4,14 @@ import { useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
 import { computeNextRuns, validateCron } from '../../../../lib/automations/cron.ts';
+import { onOwnClock } from '../../../../lib/automations/own-clock.ts';
+import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { Button } from '../../../ui/button.tsx';
 import { Dialog, DialogContent, DialogFooter, DialogHeader } from '../../../ui/dialog.tsx';
 import { Input } from '../../../ui/input.tsx';
 import { failWith } from '../../../ui/show-failure.ts';
 import { toast } from '../../../ui/toaster.tsx';
 import { useAirActions } from '../../air-context.ts';
-import { replaceSchedule } from './frame-schedules.ts';
 
 const COMMON = [
   { cron: '0 * * * *', labelKey: 'air.schedule.hourly' },
@@ -74,7 +75,8 @@ export function AirScheduleDialog({ group, onClose }: { group: { id: string; nam
   const name = group.name || t('common.untitled');
   const write = async (cron: string) => {
     await air.flush();
-    await replaceSchedule(air, group.id, cron ? { cron, name: t('air.schedule.automationName', { name }) } : undefined);
+    const next = cron ? [await onOwnClock({ cron, name: t('air.schedule.automationName', { name }) })] : [];
+    await desktopApi().setAirFrameSchedules(air.workspaceId, air.canvasId, group.id, next);
     onClose();
     toast.success(t(cron ? 'air.schedule.saved' : 'air.schedule.stopped'));
   };

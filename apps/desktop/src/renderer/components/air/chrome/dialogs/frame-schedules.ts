@@ -1,10 +1,10 @@
 import type { AirCanvas } from '@velto/shared/air/spec';
 import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { FrameSchedule } from '@velto/shared/protocol/contract/canvas';
 import { useSetAtom } from 'jotai';
 import { useEffect } from 'react';
 import { airSchedulesAtom } from '../../../../atoms/air.ts';
-import { onOwnClock } from '../../../../lib/automations/own-clock.ts';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { failWith } from '../../../ui/show-failure.ts';
 import { useAirActions } from '../../air-context.ts';
@@ -12,7 +12,6 @@ import { useAirActions } from '../../air-context.ts';
 const EVENT = 'SchedulerTick';
 
 interface Matcher {
-  id?: string;
   cron?: string;
   enabled?: boolean;
   actions?: { type?: string; canvas?: string; group?: string }[];
@@ -24,52 +23,28 @@ interface CanvasPlace {
 }
 
 /** A frame's schedule is an ordinary automation, which the user may also have written by hand. */
-async function readSchedules({ workspaceId, canvasId }: CanvasPlace) {
+async function readCrons({ workspaceId, canvasId }: CanvasPlace): Promise<Record<string, string>> {
   const file = (await desktopApi().getAutomations(workspaceId)) as { automations?: Record<string, Matcher[]> } | null;
-  return (file?.automations?.[EVENT] ?? []).flatMap((matcher, index) => {
-    const frameIds = (matcher.actions ?? [])
-      .filter(({ type, canvas }) => type === 'air' && canvas === canvasId)
-      .map(({ group }) => group ?? '');
-    return frameIds.length > 0 ? [{ matcher, index, frameIds }] : [];
-  });
-}
-
-async function readCrons(place: CanvasPlace): Promise<Record<string, string>> {
-  const running = (await readSchedules(place)).filter(({ matcher }) => matcher.enabled !== false);
+  const running = (file?.automations?.[EVENT] ?? []).filter(({ enabled }) => enabled !== false);
   return Object.fromEntries(
-    running.flatMap(({ frameIds, matcher: { cron = '' } }) => frameIds.map((id) => [id, cron])),
+    running.flatMap(({ cron = '', actions = [] }) =>
+      actions.flatMap(({ type, canvas, group }) => (type === 'air' && canvas === canvasId ? [[group, cron]] : [])),
+    ),
   );
-}
-
-/** Leaves the frame with this one schedule, or with none. Answers those that it had. */
-export async function replaceSchedule(
-  place: CanvasPlace,
-  frameId: string,
-  next?: { name: string; cron: string },
-): Promise<Matcher[]> {
-  const { workspaceId, canvasId } = place;
-  const old = (await readSchedules(place)).filter(({ frameIds }) => frameIds.includes(frameId));
-  // First, so that an expression that the server refuses doesn't cost the schedule that worked.
-  if (next) {
-    const actions = [{ type: 'air', canvas: canvasId, group: frameId }];
-    await desktopApi().createAutomation(workspaceId, EVENT, { ...(await onOwnClock(next)), actions });
-  }
-  for (const { index, matcher } of old.toReversed()) {
-    await desktopApi().deleteAutomation(workspaceId, EVENT, index, matcher.id);
-  }
-  return old.map(({ matcher }) => matcher);
 }
 
 const frameIdsOf = ({ frames = [] }: AirCanvas) => new Set(frames.map(({ id }) => id));
 
 /** A schedule goes with its frame, since it would fail unseen at every tick, and comes back when that is undone. */
 function followFrames(place: CanvasPlace, onFailure: (failure: unknown) => void) {
-  const removed = new Map<string, Matcher[]>();
-  const remove = async (frameId: string) => void removed.set(frameId, await replaceSchedule(place, frameId));
+  const { workspaceId, canvasId } = place;
+  const removed = new Map<string, FrameSchedule[]>();
+  const remove = async (frameId: string) =>
+    void removed.set(frameId, await desktopApi().setAirFrameSchedules(workspaceId, canvasId, frameId, []));
   const restore = async (frameId: string) => {
-    const matchers = removed.get(frameId) ?? [];
+    const schedules = removed.get(frameId) ?? [];
     removed.delete(frameId);
-    for (const matcher of matchers) await desktopApi().createAutomation(place.workspaceId, EVENT, { ...matcher });
+    if (schedules.length > 0) await desktopApi().setAirFrameSchedules(workspaceId, canvasId, frameId, schedules);
   };
   // One after the other: an undo can come while the removal is still on its way.
   let work = Promise.resolve();
