@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync } from 'node:fs';
+import { cpSync, mkdirSync, mkdtempSync, readdirSync, realpathSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { SessionDraft, Workspace } from '@velto/shared/config/types';
@@ -43,9 +43,10 @@ const git = (folder: string, ...args: string[]) =>
   execFileSync('git', ['-C', folder, '-c', 'user.name=T', '-c', 'user.email=t@localhost', ...args], { stdio: 'pipe' });
 
 /** A repository with a chat that works in it. */
-async function makeShop(place: string) {
+async function makeShop(place: string, file = 'README.md', text = 'Shop') {
   mkdirSync(place, { recursive: true });
   git(place, 'init', '-q');
+  writeFileSync(join(place, file), text);
   const workspace = await open(place);
   await app.call('workspace:settingsUpdate', workspace.id, 'workingDirectory', place);
   git(place, 'add', '-A');
@@ -108,7 +109,8 @@ it.each(Object.keys(moves))('goes on with a workspace that was moved %s', async 
 
 it('leaves a clone alone that has the place of a workspace, until its user works in it', async () => {
   const [place, now] = [join(base, 'shop'), join(base, 'store')];
-  const { id, chat } = await makeShop(place);
+  // Older versions kept the settings where the clone has them too.
+  const { id, chat } = await makeShop(place, 'config.json', '{"id":"ws_5409aa1e"}');
   renameSync(place, now);
   git(now, 'clone', '-q', now, place);
   const before = readdirSync(place);

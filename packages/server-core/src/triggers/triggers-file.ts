@@ -10,8 +10,9 @@ import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { notePassedOverFile } from '@velto/shared/utils/disk/passed-over-files';
-import { readForChange } from '@velto/shared/utils/disk/read-for-change';
+import { placeToWrite } from '@velto/shared/workspaces/branches';
 import { placeOf } from '@velto/shared/workspaces/places';
+import { readToChange } from '@velto/shared/workspaces/read-to-change';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;
@@ -107,7 +108,7 @@ export function deleteTrigger(workspace: TriggerWorkspace, triggerId: string): v
 
 /** On the entries as they are written: those that reading skips are still the user's. */
 function changeEntries(workspace: TriggerWorkspace, change: (entries: unknown[]) => unknown[]): void {
-  const path = resolveTriggersConfigPath(workspace);
-  const file = readForChange(path, isTriggersFile) ?? { version: 1, triggers: [] };
-  saveTextFile(path, `${JSON.stringify({ ...file, triggers: change(file.triggers) }, null, 2)}\n`);
+  const file = readToChange(workspace.rootPath, 'triggers.json', isTriggersFile) ?? { version: 1, triggers: [] };
+  const text = `${JSON.stringify({ ...file, triggers: change(file.triggers) }, null, 2)}\n`;
+  saveTextFile(placeToWrite(workspace.rootPath, 'triggers.json'), text);
 }

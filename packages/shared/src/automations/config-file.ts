@@ -1,21 +1,23 @@
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { readForChange } from '../utils/disk/read-for-change.ts';
+import { readToChange } from '../workspaces/read-to-change.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
+import { AUTOMATIONS_CONFIG_FILE } from './constants.ts';
 import { withConfigMutex } from './locks.ts';
-import { generateShortId, resolveAutomationsConfigPath } from './paths.ts';
+import { generateShortId } from './paths.ts';
 
 /** `automations.json` as its author wrote it. Parsing it would drop whatever the schema does not know. */
 type RawAutomationsFile = Record<string, unknown>;
 
 export const readAutomationsFile = (root: string): RawAutomationsFile | undefined =>
-  readForChange(resolveAutomationsConfigPath(root), isRecord);
+  readToChange(root, AUTOMATIONS_CONFIG_FILE, isRecord);
 
 /** Writes the file when `change` answers true. A file that can't be read fails the call and stays as it is. */
 export function changeAutomationsFile(root: string, change: (file: RawAutomationsFile) => boolean): Promise<boolean> {
   return withConfigMutex(root, () => {
     const file = readAutomationsFile(root) ?? { version: 2, automations: {} };
     if (!change(file)) return false;
-    saveTextFile(resolveAutomationsConfigPath(root), `${JSON.stringify(file, null, 2)}\n`);
+    saveTextFile(placeToWrite(root, AUTOMATIONS_CONFIG_FILE), `${JSON.stringify(file, null, 2)}\n`);
     return true;
   });
 }

@@ -73,7 +73,7 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   if (known) {
     config.workspaces[config.workspaces.indexOf(moved ?? known)] = entry;
     // Somebody has worked since in the clone that has the old place, and goes on there.
-    if (moved && isValidWorkspace(moved.rootPath) && listRecords(moved.rootPath, 'session').length > 0) {
+    if (moved && listRecords(moved.rootPath, 'session').length > 0) {
       const { name: ofBoth, slug, rootPath: left } = moved;
       config.workspaces.push(newEntry({ name: ofBoth, slug, rootPath: left }, config.workspaces));
     }
@@ -170,16 +170,29 @@ function movedTo(rootPath: string, entry: Workspace): Workspace {
   return { ...entry, rootPath, earlierPaths, folder: noteFolder(rootPath), secretsName: nameOfSecrets(entry) };
 }
 
-/** Lists of earlier versions lack them. A folder that is away is noted once it is back. */
+/**
+ * What the list has to know of its folders when these can't tell: lists of earlier versions lack it. A folder that is
+ * away is noted once it is back.
+ */
 export function noteFolders(): void {
+  const listed = readStoredConfig()?.workspaces.filter(({ remoteServer }) => !remoteServer) ?? [];
   const notes = new Map(
-    (readStoredConfig()?.workspaces ?? [])
-      .filter(({ folder, remoteServer }) => !folder && !remoteServer)
-      .map(({ id, rootPath }) => [id, noteFolder(expandPath(rootPath))]),
+    listed.map(({ id, rootPath: stored, folder, name }) => {
+      const rootPath = expandPath(stored);
+      const found = { folder: folder ?? noteFolder(rootPath), name: loadWorkspaceConfig(rootPath)?.name ?? name };
+      return [id, found.folder === folder && found.name === name ? undefined : found];
+    }),
   );
   if (![...notes.values()].some(Boolean)) return;
   updateStoredConfig(({ workspaces }) => {
-    for (const entry of workspaces) entry.folder ??= notes.get(entry.id);
+    for (const entry of workspaces) Object.assign(entry, notes.get(entry.id));
+  });
+}
+
+/** Its folder tells the name too, but not on a branch that lacks the workspace's settings. */
+export function noteName(workspaceId: string, name: string): void {
+  updateStoredConfig(({ workspaces }) => {
+    for (const entry of workspaces) if (entry.id === workspaceId) entry.name = name;
   });
 }
 

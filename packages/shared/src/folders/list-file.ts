@@ -7,20 +7,23 @@ import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
 import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { readForChange } from '../utils/disk/read-for-change.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
+import { placeOf, type WorkspaceFile } from '../workspaces/places.ts';
+import { holdsNothing, readToChange } from '../workspaces/read-to-change.ts';
 
 export interface FolderFile {
-  path: string;
-  /** The reading operation and the file's name, for the log. */
+  root: string;
+  name: WorkspaceFile;
+  /** The reading operation, for the log. */
   reader: string;
-  name: string;
 }
 
 const isList = (stored: unknown): stored is unknown[] => Array.isArray(stored);
 const isSound = (stored: unknown) => isList(stored) && stored.every(isRecord);
 
 /** A missing file or one that can't be used reads as an empty list. */
-export function readList<T>({ path, reader, name }: FolderFile): T[] {
+export function readList<T>({ root, reader, name }: FolderFile): T[] {
+  const path = placeOf(root, name);
   if (!existsSync(path)) return [];
   try {
     const list = readJsonFileSync(path);
@@ -36,12 +39,13 @@ export function readList<T>({ path, reader, name }: FolderFile): T[] {
 }
 
 /** Throws for a file that exists but holds no list: the change would replace whatever it holds. */
-export function readListForChange<T>({ path }: FolderFile): T[] {
-  return (readForChange(path, isList) ?? []).filter(isRecord) as T[];
+export function readListForChange<T>({ root, name }: FolderFile): T[] {
+  return (readToChange(root, name, isList) ?? []).filter(isRecord) as T[];
 }
 
-export function writeList({ path }: FolderFile, list: readonly unknown[]): void {
-  keepUnreadableCopy(path, isSound);
+export function writeList({ root, name }: FolderFile, list: readonly unknown[]): void {
+  const path = placeToWrite(root, name);
+  if (!holdsNothing(path)) keepUnreadableCopy(path, isSound);
   saveTextFile(path, JSON.stringify(list, null, 2));
 }
 

@@ -70,7 +70,7 @@ test('a kind that is none touches no file', () => {
 });
 
 test('what is no list reads as empty and is not written over', () => {
-  for (const text of ['{}', '[{']) {
+  for (const text of ['[{"id":"fold_1"', '[{']) {
     for (const name of ['folders.json', 'project-folders.json', 'flow-folders.json'])
       writeFileSync(join(root, name), text);
     expect([loadWorkspaceFolders(root), loadWorkspaceProjectFolders(root), loadEntityFolders(root, 'flow')]).toEqual([
@@ -85,6 +85,13 @@ test('what is no list reads as empty and is not written over', () => {
   writeFileSync(join(root, 'skill-folders.json'), '[{"id":"old","name":{"en":"Old"}},{"name":"No id"}]');
   expect(loadEntityFolders(root, 'skill')).toEqual([{ id: 'old', name: '', memberIds: [] }]);
   expect(existsSync(join(root, 'source-folders.json'))).toBe(false);
+});
+
+test.each(['', '\0\0', '{}'])('a file without a word in it hinders no new folder: %j', (text) => {
+  writeFileSync(join(root, 'project-folders.json'), text);
+  const { id } = createProjectFolder(root, { name: 'A' });
+  expect(loadWorkspaceProjectFolders(root)).toMatchObject([{ id }]);
+  expect(readdirSync(root)).toEqual(['project-folders.json']);
 });
 
 test('an entry that is none hinders no change, and a copy keeps it', () => {

@@ -1,4 +1,3 @@
-import { placeOf } from '../workspaces/places.ts';
 import {
   createRecord,
   deleteRecord,
@@ -21,15 +20,15 @@ import {
 export * from './types.ts';
 
 const sessionFolders = (root: string): FolderFile => ({
-  path: placeOf(root, 'folders.json'),
-  reader: 'loadWorkspaceFolderConfigs',
+  root,
   name: 'folders.json',
+  reader: 'loadWorkspaceFolderConfigs',
 });
 
 const projectFolders = (root: string): FolderFile => ({
-  path: placeOf(root, 'project-folders.json'),
-  reader: 'loadWorkspaceProjectFolderConfigs',
+  root,
   name: 'project-folders.json',
+  reader: 'loadWorkspaceProjectFolderConfigs',
 });
 
 export function loadWorkspaceFolderConfigs(root: string): LoadedFolder[] {
@@ -143,8 +142,7 @@ export function setEntityFolder(root: string, kind: EntityFolderKind, entityId: 
 function entityFolders(root: string, kind: EntityFolderKind): FolderFile {
   // The kind comes from a client and becomes part of a path.
   if (!isEntityFolderKind(kind)) throw new Error(`Invalid entity folder kind: ${String(kind)}`);
-  const name = `${kind}-folders.json` as const;
-  return { path: placeOf(root, name), reader: 'loadEntityFolderConfigs', name };
+  return { root, name: `${kind}-folders.json`, reader: 'loadEntityFolderConfigs' };
 }
 
 function withMembers(folder: LoadedEntityFolder): LoadedEntityFolder {

@@ -9,6 +9,7 @@ import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import type { AutoLabelRule, LabelConfig, WorkspaceLabelConfig } from './types.ts';
@@ -48,7 +49,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
 
 export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
   try {
-    writeJsonFile(placeOf(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
+    writeJsonFile(placeToWrite(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;

@@ -1,8 +1,7 @@
 import type { EntityColor } from '../colors/types.ts';
 import { changeSessions, getLatestField, updateSessionMetadata } from '../sessions/storage.ts';
-import { readForChange } from '../utils/disk/read-for-change.ts';
+import { readToChange } from '../workspaces/read-to-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
-import { placeOf } from '../workspaces/places.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 import { generateLabelSlug } from './ids.ts';
 import { collectAllIds, findLabelById, flattenLabels, getDescendantIds, removeNodeFromTree } from './tree.ts';
@@ -41,7 +40,7 @@ export function isValidLabelId(root: string, id: string): boolean {
 
 /** Throws, with the file as it was, when the change does. */
 export function changeLabels<T>(root: string, change: (tree: LabelConfig[]) => T): T {
-  readForChange(placeOf(root, LABEL_CONFIG_FILE), isLabelConfig);
+  readToChange(root, LABEL_CONFIG_FILE, isLabelConfig);
   const config = loadLabelConfig(root);
   const result = change(config.labels);
   saveLabelConfig(root, config);

@@ -1,11 +1,16 @@
 import { copyFileSync, existsSync, readFileSync } from 'node:fs';
-import { AUTOMATIONS_HISTORY_FILE, AUTOMATIONS_RETRY_QUEUE_FILE } from '../automations/constants.ts';
+import {
+  AUTOMATIONS_CONFIG_FILE,
+  AUTOMATIONS_HISTORY_FILE,
+  AUTOMATIONS_RETRY_QUEUE_FILE,
+} from '../automations/constants.ts';
 import { withConfigMutex, withMutex } from '../automations/locks.ts';
 import { resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
 import type { AutomationBundleEntry, ResourceImportBucket, ResourceImportMode } from './types.ts';
 
@@ -41,7 +46,7 @@ export async function importAutomations(
       return failAll(`Merged automations config is invalid: ${errors.join('; ')}`);
     }
     try {
-      saveTextFile(resolveAutomationsConfigPath(root), `${JSON.stringify(merged, null, 2)}\n`);
+      saveTextFile(placeToWrite(root, AUTOMATIONS_CONFIG_FILE), `${JSON.stringify(merged, null, 2)}\n`);
     } catch (error) {
       failAll(`Failed to write automations.json: ${(error as Error).message}`);
     }

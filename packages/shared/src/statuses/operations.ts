@@ -1,9 +1,8 @@
 import type { EntityColor } from '../colors/types.ts';
 import { getStoredStatus } from '../sessions/format/header.ts';
 import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
-import { readForChange } from '../utils/disk/read-for-change.ts';
+import { readToChange } from '../workspaces/read-to-change.ts';
 import { settleAll } from '../utils/settle-all.ts';
-import { placeOf } from '../workspaces/places.ts';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { loadStatusConfig, saveStatusConfig, STATUS_CONFIG_FILE, validateStatusConfig } from './store.ts';
 import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
@@ -97,7 +96,7 @@ async function moveToFallback(root: string, isGone: (status: string) => boolean)
 }
 
 function changeStatuses<T>(root: string, change: (config: WorkspaceStatusConfig) => T): T {
-  readForChange(placeOf(root, STATUS_CONFIG_FILE), validateStatusConfig);
+  readToChange(root, STATUS_CONFIG_FILE, validateStatusConfig);
   const config = loadStatusConfig(root);
   const result = change(config);
   saveStatusConfig(root, config);

@@ -8,6 +8,7 @@ import { readName } from '../utils/read-name.ts';
 import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
@@ -57,7 +58,7 @@ const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.stat
 
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {
-    writeJsonFile(placeOf(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
+    writeJsonFile(placeToWrite(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;

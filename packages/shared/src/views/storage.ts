@@ -7,8 +7,9 @@ import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { readForChange } from '../utils/disk/read-for-change.ts';
+import { readToChange } from '../workspaces/read-to-change.ts';
 import { readName } from '../utils/read-name.ts';
+import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
 
@@ -64,8 +65,9 @@ const isSound = (stored: unknown) => isRecord(stored) && Array.isArray(stored.vi
 
 export function saveViewsConfig(root: string, config: ViewsConfig): void {
   try {
-    keepUnreadableCopy(placeOf(root, VIEWS_FILE), isSound);
-    saveTextFile(placeOf(root, VIEWS_FILE), JSON.stringify(config, null, 2));
+    const path = placeToWrite(root, VIEWS_FILE);
+    keepUnreadableCopy(path, isSound);
+    saveTextFile(path, JSON.stringify(config, null, 2));
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);
     throw error;
@@ -83,7 +85,7 @@ export function listViews(root: string): ViewConfig[] {
 }
 
 export function saveViews(root: string, views: ViewConfig[]): void {
-  readForChange(placeOf(root, VIEWS_FILE), isRecord);
+  readToChange(root, VIEWS_FILE, isRecord);
   saveViewsConfig(root, { version: 1, views });
 }
 

@@ -7,6 +7,7 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
+import { placeToWrite } from './branches.ts';
 import { openPath, storePath } from './inside.ts';
 import { placeOf } from './places.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
@@ -35,7 +36,7 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
   const workingDirectory = config.defaults?.workingDirectory;
   if (workingDirectory)
     record.defaults = { ...config.defaults, workingDirectory: storePath(rootPath, workingDirectory) };
-  writeJsonFile(configPath(rootPath), record, isRecord);
+  writeJsonFile(placeToWrite(rootPath, 'config.json'), record, isRecord);
 }
 
 const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConnection'] as const;

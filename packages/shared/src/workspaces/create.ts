@@ -10,6 +10,7 @@ import { ensureDefaultIconFiles } from '../statuses/icons.ts';
 import { saveStatusConfig, STATUS_CONFIG_FILE } from '../statuses/store.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
+import { isInRepository } from './branches.ts';
 import { isValidWorkspace, loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { makeSessionsFolder } from './git-ignore.ts';
 import { DEFAULT_WORKSPACES_DIR, getWorkspaceSkillsPath, getWorkspaceSourcesPath } from './paths.ts';
@@ -28,12 +29,17 @@ export function createWorkspaceAtPath(rootPath: string, name: string, defaults?:
   for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath]) makeFolder(getPath(rootPath));
   makeSessionsFolder(rootPath);
   if (!existing) saveWorkspaceConfig(rootPath, config);
+  // In a repository, what the user hasn't defined is no change to it. Readers know the defaults.
+  if (!isInRepository(rootPath)) writeDefaults(rootPath, name);
+  noteWorkspaceFolder(rootPath);
+  return config;
+}
+
+function writeDefaults(rootPath: string, name: string): void {
   if (!existsSync(placeOf(rootPath, STATUS_CONFIG_FILE))) saveStatusConfig(rootPath, getDefaultStatusConfig());
   ensureDefaultIconFiles(rootPath);
   if (!existsSync(placeOf(rootPath, LABEL_CONFIG_FILE))) saveLabelConfig(rootPath, getDefaultLabelConfig());
   ensurePluginManifest(rootPath, name);
-  noteWorkspaceFolder(rootPath);
-  return config;
 }
 
 /**
@@ -45,10 +51,10 @@ function passDeadLinks(rootPath: string): void {
 }
 
 /** For who changes a setting. Null for a file that can't be read: what is in it would be lost. */
-export const configForChange = (rootPath: string): WorkspaceConfig | null =>
-  isValidWorkspace(rootPath)
-    ? loadWorkspaceConfig(rootPath)
-    : makeWorkspaceConfig(extractWorkspaceSlugFromPath(rootPath, 'workspace'));
+export const configForChange = (
+  rootPath: string,
+  name = extractWorkspaceSlugFromPath(rootPath, 'workspace'),
+): WorkspaceConfig | null => (isValidWorkspace(rootPath) ? loadWorkspaceConfig(rootPath) : makeWorkspaceConfig(name));
 
 /** A path that doesn't exist yet, named after the workspace. */
 export function generateUniqueWorkspacePath(name: string, baseDir: string): string {

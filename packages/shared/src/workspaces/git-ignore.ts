@@ -6,6 +6,7 @@ import { findGitFolder } from '../utils/disk/git-folder.ts';
 import { appendLinesSync, readLines } from '../utils/disk/json-lines.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { namesIn } from '../utils/disk/names-in.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { FILE_FORMS } from './forms.ts';
 import { getWorkspaceSessionsPath } from './paths.ts';
 import { isFileOfForm, isLog, OWN_FOLDER, placeOf, type LogFile } from './places.ts';
@@ -34,6 +35,7 @@ const IN_RECORDS = `# What agents read and answered can hold keys and private wo
 `;
 
 const IN_OWN_FOLDER = `/.gitignore
+/config.json
 /*.jsonl
 `;
 
@@ -76,8 +78,15 @@ function hasChatsInGit(folder: string): boolean {
 /** For a folder that holds nothing but a canvas, or the runs of a flow or a task. */
 export const hideFolder = (folder: string): void => writeIgnoreFile(folder, IN_RECORDS);
 
-/** For who is about to append to it. The folder of a workspace whose drive is away must not be made anew. */
+/** Before the workspace's own settings come to lie in our folder. */
+export const hideOwnSettings = (root: string): void => writeIgnoreFile(join(root, OWN_FOLDER), IN_OWN_FOLDER);
+
+/**
+ * For who is about to append to it. Throws when the workspace is away: its folder must not be made anew, nor what lies
+ * in its place now get its logs.
+ */
 export function logPlaceOf(root: string, name: LogFile): string {
+  requireWorkspacePresent(root);
   const path = placeOf(root, name);
   try {
     if (existsSync(root)) writeIgnoreFile(join(root, OWN_FOLDER), IN_OWN_FOLDER);

@@ -7,9 +7,9 @@ export function getWorkspaceColorTheme(rootPath: string): string | undefined {
   return loadWorkspaceConfig(rootPath)?.defaults?.colorTheme ?? undefined;
 }
 
-/** Without an id, the workspace follows the application's theme again. */
-export function setWorkspaceColorTheme(rootPath: string, themeId?: string | null): void {
-  const config = configForChange(rootPath);
+/** Without an id, the workspace follows the application's theme again. The name is for one without settings. */
+export function setWorkspaceColorTheme(rootPath: string, themeId?: string | null, name?: string): void {
+  const config = configForChange(rootPath, name);
   if (!config) return;
   if (themeId && !THEME_ID_PATTERN.test(themeId)) {
     console.warn(`[workspace-storage] Invalid theme ID rejected: ${themeId}`);

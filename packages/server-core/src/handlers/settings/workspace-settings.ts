@@ -3,7 +3,7 @@ import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store'
 import { normalizeThinkingLevel } from '@velto/shared/config/models/thinking';
 import type { WorkspaceDefaults } from '@velto/shared/config/types';
 import type { WorkspaceSettings } from '@velto/shared/protocol/host';
-import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { getWorkspaceByNameOrId, noteName } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { configForChange } from '@velto/shared/workspaces/create';
 import { EngineError } from '@velto/shared/i18n/say';
@@ -62,17 +62,18 @@ function checkSetting(key: SettingKey, value: unknown): void {
 }
 
 export function updateWorkspaceSetting(workspaceId: string, key: string, given: unknown, logger: Logger): void {
-  const { rootPath } = getWorkspaceOrThrow(workspaceId);
+  const { id, rootPath, name } = getWorkspaceOrThrow(workspaceId);
   const value = key === 'workingDirectory' && typeof given === 'string' ? given.trim() : given;
   if (!isSettingKey(key)) {
     throw new Error(`Invalid workspace setting key: ${key}. Valid keys: ${SETTING_KEYS.join(', ')}`);
   }
   checkSetting(key, value);
-  const config = configForChange(rootPath);
+  const config = configForChange(rootPath, name);
   if (!config) throw new Error(`Failed to load workspace config: ${workspaceId}`);
   if (key === 'name') config.name = String(value ?? '').trim();
   else if (key === 'localMcpEnabled') config.localMcpServers = { ...config.localMcpServers, enabled: Boolean(value) };
   else config.defaults = { ...config.defaults, [key]: value } as WorkspaceDefaults;
   saveWorkspaceConfig(rootPath, config);
+  if (key === 'name') noteName(id, config.name);
   logger.info(`Workspace setting updated: ${key} = ${JSON.stringify(value)}`);
 }

@@ -335,9 +335,17 @@ it.each<[string, (root: string) => void, (root: string) => void]>([
   git(root, 'branch', 'before');
   const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
   await look(id);
+  expect(git(root, 'status', '--short', '-uall')).toBe('');
+  const labels = async () => json(await app.call('labels:list', id));
+  const define = async (name: string) => {
+    await app.call('labels:create', id, { name });
+    await app.call('projectFolders:create', id, { name });
+    await app.call('workspace:settingsUpdate', id, 'name', name);
+  };
+  await define('First');
   const files = () => globSync('**/*.{json,svg}', { cwd: root, exclude: ['sessions'] }).toSorted();
   const before = files();
-  expect(before).toContain('statuses/config.json');
+  expect(before).toEqual(['labels/config.json', 'project-folders.json']);
   const { manager } = app.engine;
   const [chat] = manager.getSessions(id);
   leave(root);
@@ -346,10 +354,14 @@ it.each<[string, (root: string) => void, (root: string) => void]>([
   app = await start();
   await look(id);
   expect(files()).toEqual([]);
-  expect(app.engine.manager.getWorkspaces()).toContainEqual(expect.objectContaining({ id, name: 'Mine' }));
+  expect(app.engine.manager.getWorkspaces()).toContainEqual(expect.objectContaining({ id, name: 'First' }));
+  await define('Second');
+  expect(await labels()).toMatch(/Second/);
   expect(app.engine.manager.getSessions(id)).toContainEqual(expect.objectContaining({ id: chat!.id }));
   comeBack(root);
   expect(files()).toEqual(before);
+  expect(await labels()).toMatch(/First/);
+  expect(app.engine.manager.getWorkspaces()).toContainEqual(expect.objectContaining({ id, name: 'Second' }));
 });
 
 it('hides from git what an older version has written, and goes on with it', async () => {

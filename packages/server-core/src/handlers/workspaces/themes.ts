@@ -20,7 +20,7 @@ export const THEME_CHANNELS = [
   C.BROADCAST_WORKSPACE_THEME,
 ] as const;
 
-const rootOf = (workspaceId: string) => getWorkspaces().find(({ id }) => id === workspaceId)?.rootPath;
+const find = (workspaceId: string) => getWorkspaces().find(({ id }) => id === workspaceId);
 
 export function registerThemeHandlers(server: RpcServer): void {
   server.handle(C.GET_APP, () => loadAppTheme());
@@ -29,12 +29,12 @@ export function registerThemeHandlers(server: RpcServer): void {
   server.handle(C.GET_COLOR_THEME, () => getColorTheme());
   server.handle(C.SET_COLOR_THEME, (_context, themeId) => setColorTheme(themeId));
   server.handle(C.GET_WORKSPACE_COLOR_THEME, (_context, workspaceId) => {
-    const root = rootOf(workspaceId);
-    return (root && getWorkspaceColorTheme(root)) ?? null;
+    const workspace = find(workspaceId);
+    return (workspace && getWorkspaceColorTheme(workspace.rootPath)) ?? null;
   });
   server.handle(C.SET_WORKSPACE_COLOR_THEME, (_context, workspaceId, themeId) => {
-    const root = rootOf(workspaceId);
-    if (root) setWorkspaceColorTheme(root, themeId);
+    const workspace = find(workspaceId);
+    if (workspace) setWorkspaceColorTheme(workspace.rootPath, themeId, workspace.name);
   });
   server.handle(C.GET_ALL_WORKSPACE_THEMES, () =>
     Object.fromEntries(getWorkspaces().map(({ id, rootPath }) => [id, getWorkspaceColorTheme(rootPath)])),

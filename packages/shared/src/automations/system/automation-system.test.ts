@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -6,6 +6,7 @@ import type { PendingPrompt } from '../events.ts';
 import { compactEntries, readAutomationHistory, recordHistory } from '../history/store.ts';
 import { logPlaceOf } from '../../workspaces/git-ignore.ts';
 import { getFileSlips } from '../../utils/disk/last-sound.ts';
+import { noteWorkspaceFolder } from '../../utils/disk/workspace-presence.ts';
 import { AutomationSystem } from './automation-system.ts';
 
 let root: string;
@@ -180,6 +181,16 @@ it('shows what became of a run that no drive could take down, and writes it with
     '"ts":2',
   ]);
   expect(readAutomationHistory(away)).toHaveLength(2);
+});
+
+it('writes no log into what has the place of a workspace that was moved', async () => {
+  const place = join(root, 'shop');
+  mkdirSync(place);
+  noteWorkspaceFolder(place);
+  renameSync(place, join(root, 'store'));
+  mkdirSync(place);
+  await recordHistory(place, { id: 'a', ts: 1, ok: true });
+  expect(readdirSync(place)).toEqual([]);
 });
 
 it('compacts history to the newest lines of each automation', () => {

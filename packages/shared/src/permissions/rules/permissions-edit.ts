@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { makeFolder } from '../../utils/disk/make-folder.ts';
 import { saveTextFile } from '../../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../../utils/disk/files.ts';
+import { placeToWrite } from '../../workspaces/branches.ts';
 import { permissionsConfigCache } from './permissions-config.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 import { patternText } from './permissions-patterns.ts';
@@ -28,7 +29,7 @@ export function saveDefaultPermissions(config: PermissionsConfigFile): void {
 }
 
 export function saveWorkspacePermissions(workspaceRootPath: string, config: PermissionsConfigFile): void {
-  save(getWorkspacePermissionsPath(workspaceRootPath), config);
+  save(placeToWrite(workspaceRootPath, 'permissions.json'), config);
   permissionsConfigCache.invalidateWorkspace(workspaceRootPath);
 }
 
