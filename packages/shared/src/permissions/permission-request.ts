@@ -17,10 +17,14 @@ export interface RequestedChange {
 }
 
 /**
- * What "always allow" covers for the rest of the session: all that a program or tool does, curl and wget to a host, or
- * what a web page sends to an address, with other numbers and texts, too.
+ * What "always allow" covers for the rest of the session: all that a program or tool does, or just this command of it,
+ * curl and wget to a host, or what a web page sends to an address, with other numbers and texts, too.
  */
-export type ApprovalCoverage = { program: string } | { tool: string } | { host: string } | { sends: string };
+export type ApprovalCoverage =
+  | { program: string; isExact?: boolean }
+  | { tool: string }
+  | { host: string }
+  | { sends: string };
 
 /** A question that an agent puts to the user before a tool call runs. */
 export interface PermissionRequest {
@@ -63,6 +67,7 @@ export interface PermissionQuestion extends Omit<PermissionRequest, 'requestId'>
   impact?: EngineWords;
   /** The places and texts that an "always allow" covers from then on. */
   sees?: readonly string[];
+  isExact?: boolean | undefined;
   onAlwaysAllow?(): void;
 }
 

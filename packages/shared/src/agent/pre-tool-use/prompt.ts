@@ -155,9 +155,9 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),
   });
   if (uncovered) {
-    const { command: uncoveredCommand, sees } = uncovered;
+    const { command: uncoveredCommand, sees, isExact } = uncovered;
     // What is asked about even so gets no offer of an "always allow", which would be given in vain.
-    const covered = sees ? { sees } : { coverage: null };
+    const covered = sees ? { sees, isExact } : { coverage: null };
     return { ...asked, ...(uncoveredCommand !== undefined && { uncoveredCommand }), ...covered };
   }
   debug(`Auto-allowing "${base}" (previously approved)`);

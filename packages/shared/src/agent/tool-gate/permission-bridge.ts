@@ -44,7 +44,7 @@ export class PermissionBridge {
     if (!handler) return undefined;
     if (signal?.aborted) return false;
     const requestId = `perm-${randomUUID()}`;
-    const { sees: _sees, onAlwaysAllow: _onAlwaysAllow, ...shown } = question;
+    const { sees: _sees, isExact: _isExact, onAlwaysAllow: _onAlwaysAllow, ...shown } = question;
     const request = { ...shown, requestId, coverage: coverageOf(question) };
     return new Promise<boolean>((resolve) => {
       this.#pending.set(requestId, { resolve, question });

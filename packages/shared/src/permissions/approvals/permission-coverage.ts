@@ -41,7 +41,11 @@ export interface Uncovered {
   command?: string;
   /** What an approval of it has to remember; undefined where it is asked about each time. */
   sees?: string[];
+  /** Whether an approval covers just what was said, and nothing else that the program can do. */
+  isExact?: boolean;
 }
+
+type Unseen = Required<Pick<Uncovered, 'sees' | 'isExact'>>;
 
 /**
  * Undefined where every command of a line only reads or was allowed for good. An approval is for one program, and for
@@ -72,7 +76,7 @@ class LineJudge {
   /** By the whole command, as in "timeout 60 npm test". */
   readonly #approved = new Map<SimpleCommand, SimpleCommand>();
   /** What an approval of the command has to remember that `judge` has refused. */
-  #seesOfRefused: () => string[] | undefined = () => undefined;
+  #seesOfRefused: () => Unseen | undefined = () => undefined;
   #uncovered: Uncovered | undefined;
 
   constructor(approvals: SessionApprovals, config: ShellRules, place: ShellPlace) {
@@ -106,7 +110,7 @@ class LineJudge {
     }
     this.#seesOfRefused = () => {
       this.#told.follow(command);
-      return mayBeAllowed ? (isNetwork ? [] : this.#findUnseen(program)) : undefined;
+      return mayBeAllowed ? (isNetwork ? { sees: [], isExact: false } : this.#findUnseen(program)) : undefined;
     };
     return unsafeCommand(program);
   }
@@ -115,16 +119,15 @@ class LineJudge {
   look(command: SimpleCommand): ValidationReason | undefined {
     this.#told.follow(command);
     const program = this.#approved.get(command);
-    const sees = program && this.#findUnseen(program);
-    if (!program || sees?.length === 0) return undefined;
-    this.#uncovered = { command: program.text, ...(sees && { sees }) };
+    const unseen = program && this.#findUnseen(program);
+    if (!program || unseen?.sees.length === 0) return undefined;
+    this.#uncovered = { command: program.text, ...unseen };
     return unsafeCommand(program);
   }
 
   explain({ command }: ValidationReason): Uncovered {
     if (this.#uncovered || command === undefined) return this.#uncovered ?? {};
-    const sees = this.#seesOfRefused();
-    return { command, ...(sees && { sees }) };
+    return { command, ...this.#seesOfRefused() };
   }
 
   #isDenied({ text }: SimpleCommand): boolean {
@@ -132,7 +135,7 @@ class LineJudge {
   }
 
   /** Undefined where no approval can cover what the program is told. */
-  #findUnseen(program: SimpleCommand): string[] | undefined {
+  #findUnseen(program: SimpleCommand): Unseen | undefined {
     const told = this.#told.of(program);
     if (!told) return undefined;
     const allowed = this.#approvals.seenWith(program.name);
@@ -142,7 +145,8 @@ class LineJudge {
       return undefined;
     }
     const places = standings.flatMap((standing) => (standing.is === 'new' ? standing.place : []));
-    return [...new Set([...places, ...told.texts.filter((text) => !allowed.has(text))])];
+    const sees = [...new Set([...places, ...told.texts.filter((text) => !allowed.has(text))])];
+    return { sees, isExact: told.act !== undefined };
   }
 }
 

@@ -10,15 +10,18 @@ import {
 /** Kept apart from programs, or allowing the tool "Edit" would allow a program "edit", and the other way round. */
 export const toolApprovalKey = (toolName: string, apiCall = ''): string => `tool: ${toolName} ${apiCall}`.trim();
 
-type Question = Pick<PermissionQuestion, 'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'sees' | 'coverage'>;
+type Question = Pick<
+  PermissionQuestion,
+  'type' | 'toolName' | 'command' | 'uncoveredCommand' | 'sees' | 'isExact' | 'coverage'
+>;
 
 /** What an answer of "always allow" covers for the rest of the session. The user is told just that. */
 export function coverageOf(question: Question): ApprovalCoverage | null {
-  const { type, toolName, command, uncoveredCommand = command, coverage } = question;
+  const { type, toolName, command, uncoveredCommand = command, isExact = false, coverage } = question;
   if (coverage !== undefined) return coverage;
   switch (type ?? (toolName === 'Bash' ? 'bash' : undefined)) {
     case 'bash':
-      return commandCoverage(uncoveredCommand);
+      return commandCoverage(uncoveredCommand, isExact);
     case 'file_write':
     case 'mcp_mutation':
       return { tool: toolName };
@@ -35,9 +38,10 @@ const THIS_MACHINE = /(?<=\s)(?:localhost|127\.0\.0\.1)(?=[:/\s]|$)/;
 /** So the rules spell a path with a blank or a backslash, however the line quotes it. */
 const QUOTED_PROGRAM = /^'((?:[^']|'\\'')+)'(?= |$)/;
 
-function commandCoverage(command: string): ApprovalCoverage | null {
+function commandCoverage(command: string, isExact: boolean): ApprovalCoverage | null {
   const program = QUOTED_PROGRAM.exec(command)?.[1]?.replaceAll("'\\''", "'") ?? getBaseCommand(command);
-  if (!NETWORK_COMMANDS.has(commandBaseName(program))) return canBeRemembered(command, program) ? { program } : null;
+  if (!NETWORK_COMMANDS.has(commandBaseName(program)))
+    return canBeRemembered(command, program) ? { program, ...(isExact && { isExact }) } : null;
   const host = extractDomainFromNetworkCommand(command) ?? THIS_MACHINE.exec(command)?.[0];
   return host ? { host } : null;
 }

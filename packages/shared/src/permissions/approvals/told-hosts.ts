@@ -13,6 +13,11 @@ export const hostsIn = (value: string): string[] =>
     .filter((host) => !isLoopbackHost(host))
     .map((host) => `https://${host}`);
 
+/** With a name that the settings of ssh know: "git clone prod:a". Elsewhere "a:b" is two branches. */
+const GIT_HOST =
+  /^git (?:-C \S+ )?(?:(?:clone|ls-remote|remote|submodule) (?:.* )?|(?:fetch|pull) (?:-\S+ )*)([\w.-]{2,}):(?!\/\/)/;
+export const gitHostIn = ({ text }: SimpleCommand): string[] => GIT_HOST.exec(text)?.slice(1) ?? [];
+
 const FETCHERS = /^(?:npx|pnpx|bunx|uvx)$/;
 const PACKAGE_MANAGERS = /^(?:npm|pnpm|yarn|bun)$/;
 /** npm also takes the beginnings of its commands. */

@@ -4,7 +4,8 @@ import { commandBaseName, LINE_START, toCommand, type ShellWord, type SimpleComm
 import { expandHome } from '../gate/mode-paths.ts';
 import { findFiles } from './found-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
-import { fetchedBy, hostsIn } from './told-hosts.ts';
+import { actOf } from './told-acts.ts';
+import { fetchedBy, gitHostIn, hostsIn } from './told-hosts.ts';
 import { argumentsOf, isText, withoutAddresses } from './told-texts.ts';
 
 /** What a program is told. */
@@ -12,6 +13,8 @@ export interface Told {
   places: string[];
   /** What only the program knows how to take, each as it stands. */
   texts: string[];
+  /** The whole line, where mere words say what the program does. It is one of the texts. */
+  act?: string | undefined;
 }
 
 /** The value of a short option may stand right behind it: "-C/a", "-xC../a". */
@@ -100,11 +103,15 @@ export class ToldThings {
     const places = [...folders, ...names.flatMap((name) => this.#placesOf(name)), ...input.places];
     this.#places += places.length;
     if (this.#places > MOST_PLACES) return undefined;
+    const act = actOf(toCommand(words), (name) => this.#isFile(name));
     return {
+      act,
       places: [...new Set(places)],
       texts: [
         ...this.#identitiesOf(program.name),
         ...fetchedBy(program, folders),
+        ...gitHostIn(program),
+        ...(act === undefined ? [] : [act]),
         ...args.flatMap(({ value }) => hostsIn(value)),
         ...texts.map(({ option, value }) => `${option} ${value}`.trim()),
         ...input.texts,
@@ -115,6 +122,10 @@ export class ToldThings {
   /** "./build" is another program in another folder. */
   #identitiesOf(name: string): string[] {
     return name.includes('/') && !isAbsolute(name) ? this.#folders.map((folder) => resolve(folder, name)) : [];
+  }
+
+  #isFile(name: string): boolean {
+    return name.includes('/') || this.#folders.some((folder) => existsSync(resolve(folder, name)));
   }
 
   #placesOf(name: string): string[] {

@@ -5,6 +5,7 @@ import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { countOwnWords, runsInlineCode } from '../approvals/inline-code.ts';
 import { NamedFiles, type Folders } from '../approvals/named-files.ts';
+import { PROJECT_PROGRAMS } from '../approvals/told-acts.ts';
 import {
   behindTimeout,
   commandBaseName,
@@ -22,14 +23,8 @@ import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 /** Scripts in the sandbox, downloads and, in Explore, the agent itself write there without a question. */
 const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})(?:/|$)`);
 
-/** Programs that run what the folder that they are in, or are told of, says. */
 const RUNS_PROJECTS = new RegExp(
-  `^(?:${[
-    'g?make|ninja|just|task|rake|cmake|ctest|bazel|mvnw?|gradlew?|sbt|ant|cargo|go|dotnet|swift|zig|mix',
-    'npm|npx|pnpm|pnpx|yarn|jest|vitest|mocha|playwright|eslint|vite|webpack|rollup|next|nx|turbo|nodemon',
-    'java|dart|flutter|composer|bundle|terraform',
-    String.raw`pytest|py\.test|unittest|tox|nox|pip[\d.]*|pipenv|poetry|uvx?|ansible-playbook`,
-  ].join('|')})$`,
+  String.raw`^(?:${PROJECT_PROGRAMS}|cargo|go|dotnet|p?np[mx]|yarn|pip[\d.]*|pipenv|poetry|uvx?|composer|bundle|terraform|ansible-playbook)$`,
 );
 
 /** Whatever the folder holds. Given to other programs, "-v" lets them run and tell more. */

@@ -22,11 +22,12 @@ interface PermissionRequestProps {
 const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
 
-/** A yes for good covers more than the call that is shown. */
+/** A yes for good mostly covers more than the call that is shown. */
 function AlwaysAllowHint({ coverage, type }: Pick<Request, 'coverage' | 'type'>) {
   const { t } = useTranslation();
   const describe = () => {
-    if (!coverage) return t('permission.coversNothing');
+    if (coverage === null) return t('permission.coversNothing');
+    if (!coverage || ('program' in coverage && coverage.isExact)) return t('permission.coversThis');
     if ('sends' in coverage) return t('permission.coversSends');
     if ('host' in coverage) return t('permission.coversHost', { name: escapeToLine(coverage.host) });
     const name = escapeToLine('tool' in coverage ? coverage.tool : coverage.program);
@@ -35,10 +36,7 @@ function AlwaysAllowHint({ coverage, type }: Pick<Request, 'coverage' | 'type'>)
   };
   return (
     // A name can be endless, and would leave no room for the command.
-    <p className="text-faint max-h-16 overflow-y-auto text-sm wrap-anywhere sm:ml-auto sm:text-right">
-      {coverage !== null && t('permission.alwaysAllowHint')}
-      {coverage !== undefined && <span className="block">{describe()}</span>}
-    </p>
+    <p className="text-faint max-h-16 overflow-y-auto text-sm wrap-anywhere sm:ml-auto sm:text-right">{describe()}</p>
   );
 }
 

@@ -41,8 +41,9 @@ it('shows a command once, however the question is worded, and beside a descripti
 });
 
 it.each([
-  [{ program: 'npm' }, /remembers this command.*what npm does in the chat's folder/],
-  [{ host: 'a.example' }, /remembers this command.*curl and wget to a\.example/],
+  [{ program: 'npm' }, /remembers npm in these folders/],
+  [{ program: 'docker', isExact: true }, /remembers this command/],
+  [{ host: 'a.example' }, /remembers curl and wget to a\.example/],
   [null, /^(?!.*remembers).*asked about every time/],
 ])('tells what "Always Allow" covers: %j', (coverage, text) => {
   const data = { requestId: 'r', sessionId: 's', toolName: 'Bash', command: 'x', description: '', coverage };

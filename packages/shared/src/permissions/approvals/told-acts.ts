@@ -1,0 +1,68 @@
+import { commandBaseName, type SimpleCommand } from '../commands/index.ts';
+import { countOwnWords } from './inline-code.ts';
+import { argumentsOf } from './told-texts.ts';
+
+const either = (names: string) => `(?:${names.trim().split(/\s+/).join('|')})`;
+
+/** These run what the folder says that they are in, or are told of. */
+export const PROJECT_PROGRAMS = either(String.raw`
+  g?make ninja just task rake cmake ctest bazel mvnw? gradlew? sbt ant swift zig mix java dart flutter
+  jest vitest mocha playwright eslint vite webpack rollup next nx turbo nodemon
+  pytest py\.test unittest tox nox`);
+
+/** These know of nothing but the files that they are told of. */
+const FILE_PROGRAMS = either(String.raw`
+  git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar zip unzip gzip gunzip xz zstd venv
+  tsc prettier biome stylelint esbuild tsx ts-node ruff black isort flake8 pylint mypy pyright coverage json\.tool
+  rustfmt rustc gofmt golangci-lint javac gcc g\+\+ cc c\+\+ clang(?:-\w+)? rubocop rspec phpunit shellcheck shfmt
+  ffmpeg ffprobe convert magick pandoc pdf\w+`);
+
+/** What others do with the project alone. They also publish it, and change what lies elsewhere. */
+const DAILY_ACTIONS: readonly string[] = [
+  `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global)(?: |$)) ${either(`
+    add audit build check ci dev format i init install lint link list ls outdated pack rebuild remove run start t test
+    typecheck uninstall up update version why`)}`,
+  `cargo ${either('add bench build check clean clippy doc fix fmt init nextest remove run test tree update')}`,
+  `go ${either('build clean doc env fmt generate get install list mod run(?!.*@) test tool vet work')}`,
+  `dotnet ${either('add build clean format new restore run test watch')}`,
+  String.raw`(?:pip[\d.]*|uv|poetry|pdm|pipenv|composer|bundle) ${either(`
+    add audit check freeze init install list lock outdated remove require show sync tree uninstall update venv`)}`,
+  `docker (?:compose )?${either('images logs ps port stats top')}`,
+];
+const WORKS_HERE = new RegExp(`^(?:${[PROJECT_PROGRAMS, FILE_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
+/** Only in which part of the project. */
+const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
+
+/** Such a target puts the user's work where others get it. Gradle's name what they publish. */
+const SENDS_OFF =
+  /^(?!git )\S+(?: -\S+)*(?: [\w:]+)?(?: -\S+)* (?:(?:publish|upload)\w*|push|release|deploy|destroy)(?: |$)/i;
+
+/** Behind these stands the program that is meant. */
+const STARTS_NEXT =
+  /^(?:npx|pnpx|bunx|uvx|(?:npm|pnpm|yarn|bun) (?:exec|x|dlx)|(?:uv|poetry|pdm|pipenv) run|bundle exec)(?: -\S+)* (?=\w)/;
+
+/** An option with a word behind it may name another computer. */
+const READS =
+  /^\S+(?: (?!auth )[a-z][\w-]*){0,2} (?:(?:get|describe|show|view)(?: [\w.][\w./-]*)*|(?:checks|diff|list|ls|status)(?: \d+)?)(?: --json \S+| --?[a-z][\w-]*(?:[ =]\d+)?)*$/;
+
+function staysHere(line: string): boolean {
+  const next = line.replace(BEFORE_ACTION, '$1').replace(STARTS_NEXT, '');
+  if (next !== line) return staysHere(next);
+  const words = line.split(' ');
+  const count = countOwnWords(words);
+  if (count === undefined) return WORKS_HERE.test(line) && !SENDS_OFF.test(line);
+  // Behind "python3 -m" stands another program.
+  return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '));
+}
+
+/**
+ * What a program is told to do by mere words: "apply -auto-approve", "repo edit --visibility public". Only the program
+ * knows what that does, and on which computer, so the line is seen as it stands.
+ */
+export function actOf(program: SimpleCommand, isFile: (name: string) => boolean): string | undefined {
+  const args = argumentsOf(program).map(({ value }) => value);
+  const line = [commandBaseName(program.name), ...args].join(' ');
+  // A script of the project says what its options do.
+  const isPlain = (arg: string) => isFile(arg) || (program.name.includes('/') && arg.startsWith('-'));
+  return args.every(isPlain) || staysHere(line) || READS.test(line) ? undefined : line;
+}
