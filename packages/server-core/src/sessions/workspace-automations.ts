@@ -21,6 +21,8 @@ function snapshotOf(session: ManagedSession): SessionMetadataSnapshot {
   return { permissionMode, labels, isFlagged, sessionStatus, sessionName: name, agentWords, folder };
 }
 
+const countMessages = ({ messages, messageCount = 0 }: ManagedSession) => messages.length || messageCount;
+
 /** Keeps the automations of every open workspace running, and tells them what happens to its sessions. */
 export class WorkspaceAutomations {
   /** Given by the host. */
@@ -107,6 +109,13 @@ export class WorkspaceAutomations {
 
   forgetSession(session: ManagedSession): void {
     this.systemOf(session)?.removeSessionMetadata(session.id);
+  }
+
+  /** A hidden one is a step of something else, and one without a message was never begun. */
+  sessionDeleted(session: ManagedSession): void {
+    if (session.hidden || !countMessages(session)) return;
+    const context = { ...snapshotOf(session), sessionId: session.id, isFromUser: true };
+    this.systemOf(session)?.publishAgentEvent('SessionEnd', { hook_event_name: 'SessionEnd' }, context);
   }
 
   sessionChanged(session: ManagedSession): void {

@@ -471,6 +471,18 @@ it('a retry of a failed webhook sends what its event brought, again when that fa
   await expect(call('automations:replay', 'one', 'LabelAdd', 'gone')).rejects.toThrow('no longer known');
 });
 
+it('tells of the end of a chat when that is deleted, and not of one in which nothing was said', async () => {
+  await automate('SessionEnd', { actions: prompt('Sum up $VELTO_SESSION_NAME') });
+  const { engine } = handlers;
+  for (const name of ['Unused', 'Garden']) {
+    const { id } = await manager().createSession(engine.workspaceId, { name });
+    if (name === 'Garden') await engine.ask(id, 'Hello');
+    await manager().deleteSession(id);
+  }
+  await until(() => expect(history().at(-1)).toMatchObject({ ok: true, prompt: 'Sum up Garden' }));
+  expect(JSON.stringify(history())).not.toContain('Unused');
+});
+
 it('an automation hears what happens right after it was made, also a change that is undone at once', async () => {
   const { workspaceId } = handlers.engine;
   const { id } = await manager().createSession(workspaceId, { hidden: true });

@@ -192,6 +192,7 @@ export class SessionLifecycle {
     await closeSessionDraft(sessionId).catch((error: unknown) =>
       sessionLogger().warn(`The draft of deleted session ${sessionId} is still on disk:`, error),
     );
+    this.#engine.automations.sessionDeleted(session);
     events.emit(session, 'session_deleted', {});
     readState.announce();
     sessionLogger().info(`Deleted session ${sessionId}`);

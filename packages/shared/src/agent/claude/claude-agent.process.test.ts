@@ -87,6 +87,32 @@ it('tells automations of each message as it was written, of the start, and of a 
   ]);
 });
 
+it('tells automations once that it has stopped, however the turn ended, and of no helpers that nobody began', async () => {
+  const raised: unknown[] = [];
+  const hear = async (input: Record<string, unknown>) => {
+    raised.push([input.hook_event_name, input.source].filter(Boolean).join(' '));
+    return { continue: true };
+  };
+  const events = ['Stop', 'SubagentStop', 'PreCompact'];
+  const automationSystem = {
+    buildSdkHooks: () => Object.fromEntries(events.map((event) => [event, [{ hooks: [hear] }]])),
+    evaluateToolDeny: () => undefined,
+    executeAgentEvent: async (event: string) => event === 'Stop' && raised.push(event),
+  };
+  const watched = claude.createAgent({ automationSystem }, { id: 'stopping' });
+  const heardOf = async (message: string, onEvent?: (event: AgentEvent) => void) => {
+    await runTurn(watched, message, onEvent);
+    return raised.splice(0);
+  };
+  expect(await heardOf('Hello')).toEqual(['Stop']);
+  claude.fake.script({ text: '<summary>A greeting.</summary>' });
+  expect(await heardOf('/compact')).toEqual(['PreCompact manual']);
+  claude.fake.script({ status: 401 });
+  expect(await heardOf('Fail')).toEqual(['Stop']);
+  claude.fake.script({ text: 'never ending '.repeat(9), stallAfter: 3 });
+  expect(await heardOf('Go on', ({ type }) => void (type === 'text_delta' && watched.forceAbort()))).toEqual(['Stop']);
+});
+
 it.runIf(existsSync('/bin/bash'))(
   'reads with the programs of which the rules speak, whatever the user calls so',
   async () => {

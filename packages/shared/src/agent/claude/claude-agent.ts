@@ -29,6 +29,7 @@ import { ClaudeConversation } from './process/conversation.ts';
 import { parseApiErrorFromDebugLog } from './turn/debug-log.ts';
 import { mapClaudeSdkAssistantError } from './turn/error-mapper.ts';
 import { ClaudeEventAdapter } from './turn/event-adapter.ts';
+import { automationHooks } from './tools/automation-hooks.ts';
 import { buildToolGate, MAX_STEERING_LENGTH } from './tools/hooks.ts';
 import { detectInactiveSourceToolError } from './turn/inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
@@ -57,6 +58,8 @@ export class ClaudeAgent extends BaseAgent {
   readonly #usage: UsageLedger;
   #isInTurn = false;
   #isProcessNew = false;
+  /** Automations have heard of the end of this turn. */
+  #isStopTold = false;
   #pendingSteerMessage: string | null = null;
   #lastTurnHadAttachments = false;
   #abortReason: AbortReason | undefined;
@@ -173,9 +176,14 @@ export class ClaudeAgent extends BaseAgent {
     this.#isInTurn = true;
     this.#abortReason = undefined;
     this.#pendingSteerMessage = null;
+    this.#isStopTold = false;
     let isRead = false;
+    let hasFailed = false;
     try {
-      yield* events;
+      for await (const event of events) {
+        hasFailed ||= event.type === 'error' || event.type === 'typed_error';
+        yield event;
+      }
       const undelivered = this.takeSteering();
       if (undelivered) yield { type: 'steer_undelivered', message: undelivered };
       isRead = true;
@@ -183,7 +191,16 @@ export class ClaudeAgent extends BaseAgent {
       // Nobody reads the rest, so the model shouldn't go on either.
       if (!isRead) this.#conversation.stop();
       this.#isInTurn = false;
+      this.#tellStop(hasFailed || !isRead);
     }
+  }
+
+  /** The SDK tells of no end but a good one, or of none at all when its process dies. */
+  #tellStop(hasFailed: boolean): void {
+    const reason = this.#abortReason;
+    // Then the message runs again.
+    if (this.#isStopTold || reason === 'source_activated' || !(hasFailed || reason)) return;
+    void this.emitAutomationEvent('Stop', {});
   }
 
   async *#runTurn(
@@ -310,9 +327,7 @@ export class ClaudeAgent extends BaseAgent {
   #buildToolGate() {
     const { session, automationSystem } = this.config;
     const hooks = automationSystem?.buildSdkHooks({ sessionId: session?.id, sessionName: session?.name }) ?? {};
-    // We raise these: the SDK calls no hook at its start, and for a question only after our user has answered it. A
-    // message it gives with all that we tell the model besides, which a webhook would pass on.
-    const { SessionStart: _start, PermissionRequest: _question, UserPromptSubmit: _message, ...userHooks } = hooks;
+    const userHooks = automationHooks(hooks, () => void (this.#isStopTold = true));
     const events = Object.keys(userHooks);
     if (events.length > 0) debug(`[VeltoAgent] User SDK hooks loaded: ${events.join(', ')}`);
     return buildToolGate(

@@ -53,6 +53,8 @@ test('automations hear once that the agent has stopped, and not where its messag
   const watched = pi.createAgent({ id: 'pi-watched' }, { automationSystem });
   await say('Hello', watched);
   expect(raised.splice(0)).toEqual(['UserPromptSubmit', 'SessionStart', 'Stop']);
+  await say('/compact', watched);
+  expect(raised.splice(0)).toEqual(['UserPromptSubmit', 'PreCompact']);
   pi.fake.script({ tools: [{ name: 'ls', input: {} }] }, { text: 'Without the tracker', pace: 1000 });
   const events = await say('Use the tracker', watched, ({ type }) => {
     const pending = { sourceSlug: 'tracker', userMessage: 'Use the tracker' };

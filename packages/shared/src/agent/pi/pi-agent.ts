@@ -101,13 +101,19 @@ export class PiAgent extends BaseAgent {
         const plain = tell({ message: say('engine.helper.failed', { reason: text }) });
         this.#turn?.emit(event.type === 'error' ? { type: 'error', ...plain } : event);
       },
-      onExit: (cause) => this.#turn?.end(this.#failure(cause), { type: 'complete' }),
+      onExit: (cause) => this.#fail(this.#turn, cause),
       debug: (message) => this.debug(message),
     });
   }
 
   #fire(event: string, input: Record<string, unknown> = {}): void {
     void this.emitAutomationEvent(event, input);
+  }
+
+  #fail(turn: Turn | undefined, cause: unknown): void {
+    if (!turn || turn.isOver) return;
+    turn.end(this.#failure(cause), { type: 'complete' });
+    this.#fire('Stop');
   }
 
   #failure(cause: unknown): AgentEvent {
@@ -128,9 +134,7 @@ export class PiAgent extends BaseAgent {
     this.#adapter.startTurn(turn.id);
     this.#fire('UserPromptSubmit', { prompt: this.getCurrentTurnUserMessage() });
     // Not awaited: a stop must end the turn also while the server starts.
-    this.#begin(turn, message, attachments).catch((error: unknown) => {
-      turn.end(this.#failure(error), { type: 'complete' });
-    });
+    this.#begin(turn, message, attachments).catch((error: unknown) => this.#fail(turn, error));
     try {
       yield* this.#read(turn);
       const undelivered = this.#turn === turn && this.takeSteering();
@@ -172,7 +176,7 @@ export class PiAgent extends BaseAgent {
   }
 
   async #compact(turn: Turn, server: ServerProcess, customInstructions: string | undefined): Promise<void> {
-    this.#fire('PreCompact', { source: 'manual' });
+    this.#fire('PreCompact', { source: 'manual', trigger: 'manual' });
     turn.emit(COMPACTING);
     const { result } = await server.request({ type: 'compact', customInstructions });
     this.resetPrerequisiteState();
@@ -338,7 +342,6 @@ export class PiAgent extends BaseAgent {
   }
 
   override destroy(): void {
-    this.#fire('SessionEnd');
     void this.disposeForRestart();
     super.destroy();
   }

@@ -50,6 +50,8 @@ export class ServerMessages {
     if (serverEvent.type === 'steering_read') return this.#host.onSteeringRead();
     for (const event of this.#host.adapter.adaptEvent(serverEvent)) {
       if (event.type === 'info' && event.statusType === 'compaction_complete') this.#host.onCompacted();
+      if (event.type === 'status' && event.statusType === 'compacting')
+        this.#host.fire('PreCompact', { source: 'auto', trigger: 'auto' });
       if (event.type === 'tool_result') {
         const path = !event.isError && /^(?:Write|Edit)$/.test(event.toolName ?? '') && event.input?.file_path;
         if (typeof path === 'string') this.#host.onFileChanged(path);
