@@ -97,7 +97,7 @@ test('a goal becomes a task, which runs, waits for approval and ends', async () 
   await button(page, 'Generate plan').click();
   await page.getByText('After Draft').waitFor();
   await button(page, 'Create and run').click();
-  await button(page, 'Edit task').waitFor();
+  await page.getByRole('main').getByText('Drafted.').first().waitFor();
   await openBoard();
   await button(tile('In progress', 'Release notes'), 'Release notes').click();
   await button(page, 'Approve').click();

@@ -49,7 +49,16 @@ export class WorkspaceRuns {
 
   async taskRunner(idOrName: string): Promise<TaskRunner> {
     const { TaskRunner } = await import('../tasks/task-runner.ts');
-    return this.#runner(this.#tasks, idOrName, (workspace) => new TaskRunner(this.#depsOf(workspace)));
+    const { events } = this.#engine;
+    return this.#runner(
+      this.#tasks,
+      idOrName,
+      (workspace) =>
+        new TaskRunner({
+          ...this.#depsOf(workspace),
+          onTaskRunUpdate: (run) => events.push('tasks:runUpdated', workspace.id, workspace.id, run),
+        }),
+    );
   }
 
   /** How agents and automations start a flow. A refusal is an answer. */

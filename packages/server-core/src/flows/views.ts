@@ -19,28 +19,14 @@ import type {
   FlowSummaryDto,
 } from '@velto/shared/protocol/flows';
 import { nodeTitle } from '@velto/shared/tasks/spec';
-import { stampOfFile } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { cutName } from '@velto/shared/utils/read-name';
+import { FileCache } from '../runs/file-cache.ts';
 import { knownSession } from '../runs/own-sessions.ts';
 import type { RunDeps } from '../runs/run-deps.ts';
 import type { ActiveFlowRun } from './flow-run.ts';
 
 type FindRun = (slug: string, runId: string) => ActiveFlowRun | undefined;
-
-/** What was read from files, for as long as they stay as they are. */
-class FileCache<T> {
-  readonly #entries = new Map<string, { stamp: string; value: T }>();
-
-  get(key: string, paths: (string | undefined)[], read: () => T): T {
-    const stamp = paths.map((path) => path && stampOfFile(path)).join();
-    const known = this.#entries.get(key);
-    if (known?.stamp === stamp) return known.value;
-    const value = read();
-    this.#entries.set(key, { stamp, value });
-    return value;
-  }
-}
 
 function summarize(root: string, slug: string): FlowSummaryDto {
   const broken = (description = 'This flow does not validate.') => ({

@@ -1,5 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { SessionHost } from '@velto/shared/protocol/sessions';
+import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 export interface RunDeps {
@@ -8,6 +9,8 @@ export interface RunDeps {
   workspaceRoot: string;
   /** By the connection that will read the summary, or the workspace's own. */
   summarize(text: string, llmConnection: string | undefined): Promise<string>;
+  /** A task's run, or a step of it, has another state. */
+  onTaskRunUpdate?(run: TaskRunSnapshotDto): void;
 }
 
 export const DEFAULT_MAX_PARALLEL = 4;

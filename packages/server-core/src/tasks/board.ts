@@ -33,6 +33,12 @@ export class Board {
     this.setStatus(sessionId, this.known(RUNNING_STATUS) ?? 'todo');
   }
 
+  /** Of an attempt that came to nothing, or of a whole run that was stopped. */
+  showStopped(sessionId: string | undefined): void {
+    this.move(sessionId, 'todo');
+    this.setStatus(sessionId, 'todo');
+  }
+
   showDone(sessionId: string | undefined): void {
     this.move(sessionId, 'done');
     this.setStatus(sessionId, DONE_STATUS);

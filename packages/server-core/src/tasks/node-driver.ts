@@ -98,7 +98,7 @@ export class NodeDriver {
   }
 
   cancel(node: RuntimeNode, reason: string): void {
-    this.#run.board.move(node.sessionId, 'todo');
+    this.#run.board.showStopped(node.sessionId);
     this.#settle(node, 'cancelled', reason);
   }
 
@@ -110,7 +110,7 @@ export class NodeDriver {
       return this.#run.board.setStatus(sessionId, REVIEW_STATUS);
     }
     Object.assign(node, { state: 'pending', lastFailure: failureNotice(reason.words) });
-    this.#run.board.move(sessionId, 'todo');
+    this.#run.board.showStopped(sessionId);
     this.#run.log({ kind: 'node-retry', nodeId: rid, attempt, reason: reason.words });
   }
 
@@ -176,7 +176,7 @@ export class NodeDriver {
       sessionIds: [],
       inputsHash: undefined,
     });
-    this.#run.board.move(node.sessionId, 'todo');
+    this.#run.board.showStopped(node.sessionId);
     this.#run.log({
       kind: 'node-retry',
       nodeId: rid,

@@ -2,7 +2,7 @@ import type { SessionHost } from '@velto/shared/protocol/sessions';
 import type { TaskApprovalDto, TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import type { NodeOutput, RefContext, Values } from '@velto/shared/tasks/refs';
 import type { Verdict } from '@velto/shared/tasks/replies';
-import { hasEnded, loggedRunStatus } from '@velto/shared/tasks/run-log';
+import { hasEnded, loggedRunStatus, replayNodes } from '@velto/shared/tasks/run-log';
 import { maxRepairsOf, nodeTitle, type TaskSpec } from '@velto/shared/tasks/spec';
 import { readNodeOutput, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
 import { knownSession } from '../runs/own-sessions.ts';
@@ -66,36 +66,27 @@ export async function readTaskResults(
   const folder = taskFolders.run(root, slug, runId);
   const log = folder.readLog();
   const spec = readRunSpecSnapshot(folder);
-  const nodes = new Map<string, TaskNodeResultDto>();
+  const { nodes: logged, gates } = replayNodes(log);
+  const nodes = [...logged].map(([id, { attempt: _attempt, ...node }]) => ({ id, title: titleOf(spec, id), ...node }));
   const verdicts: Verdict[] = [];
-  const open = new Set<string>();
   let params: Values | undefined;
   for (const entry of log) {
     if (entry.kind === 'run-started') params = entry.params;
     else if (entry.kind === 'verdict')
       verdicts.push({ result: entry.result, reason: entry.reason, nodes: entry.nodes });
-    else if (entry.kind === 'approval-requested') open.add(entry.nodeId);
-    else if (entry.kind === 'approval-decided') open.delete(entry.nodeId);
-    else if ('nodeId' in entry) {
-      const { nodeId: id } = entry;
-      const sessionId = ('sessionId' in entry && entry.sessionId) || nodes.get(id)?.sessionId;
-      const end = entry.kind === 'node-finished' ? entry : undefined;
-      const node = { id, title: titleOf(spec, id), state: end?.state ?? 'pending', sessionId };
-      nodes.set(id, end?.state === 'failed' ? { ...node, failure: end.reason, said: end.said } : node);
-    }
   }
   const isRepairing =
     log.findLastIndex(({ kind }) => kind === 'node-retry') > log.findLastIndex(({ kind }) => kind === 'run-verifying');
-  const logged = loggedRunStatus(log);
-  const runStatus = logged === 'verifying' && isRepairing ? undefined : logged;
+  const status = loggedRunStatus(log);
+  const runStatus = status === 'verifying' && isRepairing ? undefined : status;
   const nodeOutputs: Record<string, NodeOutput> = Object.create(null);
-  for (const id of nodes.keys()) {
+  for (const { id } of nodes) {
     const output = readNodeOutput(folder, id);
     if (output) nodeOutputs[id] = output;
   }
   const approvals = hasEnded(runStatus)
     ? []
-    : [...(await openGates(spec, open, { nodeOutputs, params })), ...openPlans(host, spec, nodes.values())];
+    : [...(await openGates(spec, gates, { nodeOutputs, params })), ...openPlans(host, spec, nodes)];
   return {
     slug,
     runId,
@@ -106,7 +97,7 @@ export async function readTaskResults(
     runStatus,
     acceptanceCriteria: spec?.acceptance_criteria,
     pendingApprovals: approvals.length > 0 ? approvals : undefined,
-    nodes: [...nodes.values()].map((node) => ({
+    nodes: nodes.map((node) => ({
       ...node,
       sessionId: knownSession(host, node.sessionId),
       output: nodeOutputs[node.id]?.text || undefined,

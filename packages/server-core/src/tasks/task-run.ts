@@ -44,6 +44,7 @@ export class ActiveRun implements NodeOwner {
   readonly #driver: NodeDriver;
   readonly #verification: Verification;
   #status: TaskRunStatus = 'running';
+  #isPublishing = false;
 
   constructor(spec: TaskSpec, slug: string, runId: string, options: TaskRunOptions, deps: RunDeps) {
     this.slug = slug;
@@ -91,7 +92,7 @@ export class ActiveRun implements NodeOwner {
     for (const record of [...this.graph.nodes.values(), ...this.graph.restored.values()]) {
       if (record.state !== 'pending') continue;
       this.#endAttempts(record);
-      this.board.move(record.sessionId, 'todo');
+      this.board.showStopped(record.sessionId);
     }
     this.#begin();
     // What was accepted or answered in its chat before the run went on may be done by now.
@@ -176,13 +177,12 @@ export class ActiveRun implements NodeOwner {
 
   snapshot(): TaskRunSnapshotDto {
     const { slug, runId, orchestratorSessionId, graph } = this;
-    const nodes = graph.spec.nodes.map(({ id }) => {
-      const node = graph.nodes.get(id)!;
-      const { state, sessionId, attempt, approvalRequested, approval } = node;
+    const describe = (node: RuntimeNode) => {
+      const { rid: id, state, sessionId, attempt, approvalRequested, approval } = node;
       const isWaiting = (approvalRequested && !approval) || this.#hasPlan(node);
       const awaitingApproval = (isWaiting && !this.isTerminal()) || undefined;
       return { id, state, sessionId, attempt, awaitingApproval };
-    });
+    };
     return {
       slug,
       runId,
@@ -190,12 +190,26 @@ export class ActiveRun implements NodeOwner {
       status: this.#status,
       orchestratorSessionId,
       tokensUsed: this.#usage.tokens,
-      nodes,
+      tokenBudget: graph.spec.token_budget,
+      nodes: graph.spec.nodes.map(({ id }) => describe(graph.nodes.get(id)!)),
+      replicas: [...graph.nodes.values()].filter(({ replica }) => replica).map(describe),
     };
   }
 
   log(event: TaskRunEvent): void {
+    this.#publish();
     this.folder.append({ ...event, t: now() });
+  }
+
+  /** Once for all that happens in a turn: a run writes many lines when it starts or ends. */
+  #publish(): void {
+    if (this.#isPublishing) return;
+    this.#isPublishing = true;
+    setImmediate(() => {
+      this.#isPublishing = false;
+      // One that was let go is at work nowhere, and would read "running" for ever.
+      if (!this.signal.aborted || this.isTerminal()) this.#deps.onTaskRunUpdate?.(this.snapshot());
+    });
   }
 
   /** A run whose files can't be written fails, rather than hang or do work that nobody would know of. */
@@ -222,6 +236,8 @@ export class ActiveRun implements NodeOwner {
     const node = this.graph.inState('running').find(({ sessionId }) => sessionId === event.sessionId);
     if (!node) return;
     this.#usage.add(event);
+    // It may have made a plan, or used up the budget.
+    this.#publish();
     if (isPause(host, event.sessionId, true) || this.#hasPlan(node)) return;
     host.restSession(event.sessionId);
     this.advance(() => this.#driver.complete(node, event));
@@ -301,6 +317,7 @@ export class ActiveRun implements NodeOwner {
     try {
       if (status === 'completed') this.board.showDone(this.orchestratorSessionId);
       if (status === 'failed') this.board.setStatus(this.orchestratorSessionId, REVIEW_STATUS);
+      if (status === 'stopped') this.board.showStopped(this.orchestratorSessionId);
       this.log({ kind: `run-${status}` });
       for (const node of running) this.#driver.cancel(node, 'stopped');
     } catch (error) {

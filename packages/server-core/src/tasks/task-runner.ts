@@ -1,11 +1,12 @@
 import { resolveParams } from '@velto/shared/flows/values';
-import type { TaskRunRequest } from '@velto/shared/protocol/tasks';
+import type { TaskRunRequest, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
 import { hasEnded, loggedRunStatus, type ApprovalAnswer } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
-import { loadTaskSpec, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
+import { listTaskSlugs, loadTaskSpec, readRunSpecSnapshot, taskFolders } from '@velto/shared/tasks/storage';
 import { knownSession } from '../runs/own-sessions.ts';
 import { inBackground, type RunDeps } from '../runs/run-deps.ts';
+import { StoredRuns } from './stored-runs.ts';
 import { ActiveRun } from './task-run.ts';
 
 function paramsOrThrow(spec: TaskSpec, given?: Values): Values {
@@ -19,14 +20,28 @@ export class TaskRunner {
   readonly root: string;
   readonly #deps: RunDeps;
   readonly #runs = new Map<string, ActiveRun>();
+  readonly #stored: StoredRuns;
 
   constructor(deps: RunDeps) {
     this.root = deps.workspaceRoot;
     this.#deps = deps;
+    this.#stored = new StoredRuns(deps.host, deps.workspaceRoot);
   }
 
   get(slug: string, runId: string): ActiveRun | undefined {
     return this.#runs.get(`${slug}:${runId}`);
+  }
+
+  snapshotOf(slug: string, runId: string): TaskRunSnapshotDto {
+    return this.get(slug, runId)?.snapshot() ?? this.#stored.read(slug, runId);
+  }
+
+  /** The last run of each task that has run. */
+  latestRuns(): TaskRunSnapshotDto[] {
+    return listTaskSlugs(this.root).flatMap((slug) => {
+      const runId = taskFolders.listRunIds(this.root, slug).at(-1);
+      return runId ? [this.snapshotOf(slug, runId)] : [];
+    });
   }
 
   run({ slug, runId = this.#newRunId(slug), orchestratorSessionId, params }: TaskRunRequest): ActiveRun {

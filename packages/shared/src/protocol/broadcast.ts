@@ -15,7 +15,7 @@ import type {
 } from './host.ts';
 import type { DeviceCodeNotice } from './llm-connections.ts';
 import type { SessionEvent, SessionScreenshot, UnreadSummary } from './sessions.ts';
-import type { TaskGenerateResult } from './tasks.ts';
+import type { TaskGenerateResult, TaskRunSnapshotDto } from './tasks.ts';
 
 /**
  * What each push carries, in order. The server's `push` and the window's listeners read this table,
@@ -49,6 +49,7 @@ export interface BroadcastEventMap {
   'llmConnections:piOAuthDeviceCode': [code: DeviceCodeNotice];
   'llmConnections:copilotDeviceCode': [code: DeviceCodeNotice];
   'tasks:generated': [workspaceId: string, result: TaskGenerateResult];
+  'tasks:runUpdated': [workspaceId: string, run: TaskRunSnapshotDto];
 
   'air:activeNodesChanged': [nodes: ActiveAirNode[]];
   'air:blockUpdated': [workspaceId: string, update: { canvasId: string; block: AirBlock }];

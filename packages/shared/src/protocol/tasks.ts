@@ -70,6 +70,15 @@ export interface TaskRunRequest {
   params?: Values;
 }
 
+interface TaskNodeSnapshot {
+  id: string;
+  state: NodeRunState;
+  sessionId?: string;
+  attempt: number;
+  awaitingApproval?: true;
+}
+
+/** What every list shows of a run. It is made where the run is, and the newest one is all that a window needs. */
 export interface TaskRunSnapshotDto {
   slug: string;
   runId: string;
@@ -77,8 +86,10 @@ export interface TaskRunSnapshotDto {
   status: TaskRunStatus;
   orchestratorSessionId?: string;
   tokensUsed: number;
-  /** Without replicas. */
-  nodes: { id: string; state: NodeRunState; sessionId?: string; attempt: number; awaitingApproval?: true }[];
+  tokenBudget?: number;
+  nodes: TaskNodeSnapshot[];
+  /** Of nodes that fan out, as in "review#0". */
+  replicas?: TaskNodeSnapshot[];
 }
 
 export interface TaskGetResult {
@@ -111,6 +122,8 @@ export interface TaskResultsDto {
   runStatus?: TaskRunStatus;
   acceptanceCriteria?: string;
   pendingApprovals?: TaskApprovalDto[];
+  /** The run itself, whether or not it is at work. */
+  run?: TaskRunSnapshotDto;
 }
 
 /** Of a node before it starts, or of the plan that its session made. */

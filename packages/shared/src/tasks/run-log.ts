@@ -3,7 +3,8 @@ import type { Values } from './refs.ts';
 import type { Verdict } from './replies.ts';
 import type { NodeRunState } from './triggers.ts';
 
-export type TaskRunStatus = 'running' | 'paused' | 'verifying' | 'completed' | 'failed' | 'stopped';
+/** "interrupted" is a run that nobody works on and that never ended. */
+export type TaskRunStatus = 'running' | 'paused' | 'verifying' | 'interrupted' | 'completed' | 'failed' | 'stopped';
 export type ApprovalDecision = 'approved' | 'rejected';
 
 export interface ApprovalAnswer {
@@ -53,4 +54,37 @@ const STATUS_AFTER: Partial<Record<TaskRunEvent['kind'], TaskRunStatus>> = {
 export function loggedRunStatus(log: readonly TaskRunLogEntry[]): TaskRunStatus | undefined {
   const status = log.map(({ kind }) => STATUS_AFTER[kind]).findLast(Boolean);
   return status === 'running' ? undefined : status;
+}
+
+/** What a log tells of a node or a replica. */
+export interface LoggedNode {
+  state: NodeRunState;
+  attempt: number;
+  sessionId?: string;
+  /** Why it failed for good. */
+  failure?: string;
+  said?: Said;
+}
+
+/** In the order of their first mention. One that was at work when its log ends has yet to be done. */
+export function replayNodes(log: readonly TaskRunLogEntry[]): { nodes: Map<string, LoggedNode>; gates: Set<string> } {
+  const nodes = new Map<string, LoggedNode>();
+  const gates = new Set<string>();
+  for (const entry of log) {
+    if (!('nodeId' in entry)) continue;
+    const { kind, nodeId } = entry;
+    if (kind === 'approval-requested') gates.add(nodeId);
+    else if (kind === 'approval-decided') gates.delete(nodeId);
+    else {
+      const { attempt = 0, sessionId: before } = nodes.get(nodeId) ?? {};
+      const end = kind === 'node-finished' ? entry : undefined;
+      nodes.set(nodeId, {
+        state: end?.state ?? 'pending',
+        attempt: kind === 'node-scheduled' ? attempt + 1 : attempt,
+        sessionId: ('sessionId' in entry && entry.sessionId) || before,
+        ...(end?.state === 'failed' && { failure: end.reason, said: end.said }),
+      });
+    }
+  }
+  return { nodes, gates };
 }

@@ -1,4 +1,6 @@
+import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { atom } from 'jotai';
+import { atomFamily } from 'jotai-family';
 import { persistedAtom } from './persisted.ts';
 import { projectsAtom } from './entities/workspace-entities.ts';
 
@@ -15,6 +17,20 @@ export const kanbanProjectFilterAtom = atom(
 );
 /** Set from outside the board too, before going there. */
 export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
+
+/** The last run of each task, by the task's slug. */
+export const taskRunsAtom = atom<Readonly<Record<string, TaskRunSnapshotDto>>>({});
+
+export const stepsOf = ({ nodes, replicas = [] }: TaskRunSnapshotDto) => [...nodes, ...replicas];
+
+/** What a task's chat and tile show of its last run. By the task's slug; a chat that is no task has none. */
+export const taskRunStateFamily = atomFamily((slug: string) =>
+  atom((get) => {
+    const run = get(taskRunsAtom)[slug];
+    if (run?.status === 'running' || run?.status === 'verifying') return 'working';
+    return run && stepsOf(run).some(({ awaitingApproval }) => awaitingApproval) ? 'waiting' : undefined;
+  }),
+);
 
 /** The id of the toast about a started run. A task's details show the run themselves, and it would cover them. */
 export const TASK_STARTED_TOAST = 'task-started';

@@ -30,8 +30,10 @@ export const automation = {
   resumeTask: invoke(C.tasks.RESUME),
   stopTask: invoke(C.tasks.STOP),
   getTaskResults: invoke(C.tasks.GET_RESULTS),
+  getLatestTaskRuns: invoke(C.tasks.GET_LATEST_RUNS),
   approveTaskNode: invoke(C.tasks.APPROVE),
   onTaskGenerated: listener(C.tasks.GENERATED),
+  onTaskRunUpdated: listener(C.tasks.RUN_UPDATED),
 
   listFlows: invoke(C.flows.LIST),
   getFlow: invoke(C.flows.GET),

@@ -8,7 +8,7 @@ import type { HandlerDeps } from '../deps.ts';
 
 const C = RPC_CHANNELS.tasks;
 
-export const HANDLED_CHANNELS = channelsOf(C, C.GET_OUTPUT, C.GENERATED);
+export const HANDLED_CHANNELS = channelsOf(C, C.GET_OUTPUT, C.GENERATED, C.RUN_UPDATED);
 
 const editing = () => import('../../engines/task-editing.ts');
 
@@ -32,9 +32,16 @@ export function registerTasksHandlers(server: RpcServer, { sessionManager }: Han
     (await editing()).getTask(await runner(id), slug, runId ?? undefined),
   );
   server.handle(C.LIST, async (_context, id) => (await editing()).listTaskSlugs(rootOf(id)));
-  server.handle(C.GET_RESULTS, async (_context, id, slug, runId) =>
-    (await editing()).readTaskResults(within(id), rootOf(id), slug, runId),
-  );
+  server.handle(C.GET_RESULTS, async (_context, id, slug, wanted) => {
+    const results = await (await editing()).readTaskResults(within(id), rootOf(id), slug, wanted);
+    const { runId } = results;
+    return runId ? { ...results, run: (await runner(id)).snapshotOf(slug, runId) } : results;
+  });
+  server.handle(C.GET_LATEST_RUNS, async (_context, id) => {
+    // Every window asks as it opens, and most workspaces have no tasks.
+    const { listTaskSlugs } = await editing();
+    return listTaskSlugs(rootOf(id)).length > 0 ? (await runner(id)).latestRuns() : [];
+  });
 
   server.handle(C.RUN, async (_context, id, request) => (await runner(id)).run(request).snapshot());
   server.handle(C.PAUSE, async (_context, id, slug, runId) => (await runner(id)).get(slug, runId)?.pause());

@@ -32,9 +32,11 @@ export const AUTOMATION_CHANNELS = {
     STOP: 'tasks:stop',
     APPROVE: 'tasks:approve',
     GET_RESULTS: 'tasks:getResults',
+    GET_LATEST_RUNS: 'tasks:getLatestRuns',
     GET_OUTPUT: 'tasks:getOutput',
     // pushed
     GENERATED: 'tasks:generated',
+    RUN_UPDATED: 'tasks:runUpdated',
   },
   flows: {
     LIST: 'flows:list',

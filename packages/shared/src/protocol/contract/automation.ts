@@ -75,6 +75,8 @@ export interface AutomationContract {
   'tasks:resume': OfRun<void>;
   'tasks:stop': OfRun<void>;
   'tasks:getResults': (workspaceId: string, slug: string, runId?: string) => TaskResultsDto;
+  /** The last run of each task that has run. */
+  'tasks:getLatestRuns': (workspaceId: string) => TaskRunSnapshotDto[];
   'tasks:approve': (
     workspaceId: string,
     slug: string,

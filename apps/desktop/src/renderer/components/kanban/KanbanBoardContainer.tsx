@@ -13,7 +13,7 @@ import { projectsAtom } from '../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useModelChoices } from '../../hooks/use-model-choices.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
-import { jumpToTaskSessions } from '../../lib/sessions/display/task-sessions.ts';
+import { openNewTask } from '../../lib/sessions/display/task-sessions.ts';
 import { useToggledIds } from '../../lib/toggled.ts';
 import { useRenaming } from '../chat/session-menu/use-renaming.tsx';
 import { BoardListToggle } from '../panel/BoardListToggle.tsx';
@@ -103,6 +103,7 @@ function TaskViews({ tasks: all, lookups }: { tasks: KanbanTask[]; lookups: Task
       <TaskDetailsPanel task={openTask} lookups={lookups} actions={actions} onClose={closeTask}>
         {openTask?.taskSlug && (
           <RunOverview
+            key={openTask.id}
             workspaceId={workspaceId}
             slug={openTask.taskSlug}
             sessionId={openTask.id}
@@ -124,7 +125,7 @@ function EditorPane({ workspaceId, target }: { workspaceId: string; target: Task
         target={target}
         onClose={() => store.set(kanbanEditorTargetAtom, null)}
         onOpenSession={(sessionId) => navigate(routes.view.allSessions(sessionId))}
-        onCreated={({ sessionId, taskLabelId }) => jumpToTaskSessions(store, sessionId, taskLabelId)}
+        onCreated={(task) => void openNewTask(store, task)}
       />
     </Suspense>
   );

@@ -1,7 +1,12 @@
+import type { NodeRunState } from '@velto/shared/tasks/triggers';
 import type { ReactNode } from 'react';
 import type { SessionStatus } from '../entities/statuses/session-status.tsx';
 
-export type SubtaskRunState = 'done' | 'running' | 'pending' | 'failed';
+export type SubtaskRunState = NodeRunState;
+
+/** A step that a run has passed over is behind it, too. */
+export const isSettled = ({ runState }: { runState: SubtaskRunState }): boolean =>
+  runState === 'done' || runState === 'skipped';
 
 /** A built-in column has `labelKey`, a project's own has `name`. */
 export interface KanbanColumnMeta {
@@ -14,7 +19,7 @@ export interface KanbanColumnMeta {
 
 export interface KanbanSubtask {
   id: string;
-  /** Absent for a node of the spec that has not run. */
+  /** Absent for a node of the spec that has not run, or needed none. */
   sessionId?: string;
   title: string;
   runState: SubtaskRunState;

@@ -1,8 +1,9 @@
 import { useAtomValue } from 'jotai';
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { taskRunsAtom } from '../../atoms/board.ts';
 import { projectsAtom } from '../../atoms/entities/workspace-entities.ts';
 import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
-import { sessionMetaMapAtom, type SessionMeta } from '../../atoms/sessions/sessions.ts';
+import { sessionMetaMapAtom } from '../../atoms/sessions/sessions.ts';
 import { useModelChoices } from '../../hooks/use-model-choices.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { PROJECT_COLORS } from '../../lib/theme/project-colors.ts';
@@ -42,28 +43,6 @@ function useSpecNodes(workspaceId: string, slugs: string, isEditing: boolean) {
   return nodesBySlug;
 }
 
-/**
- * The sessions of tasks whose run waits at a gate. They only tell that they want a review, as after a failed run. Each
- * answer holds for the record that it was asked for: a decision changes that, whatever follows it.
- */
-function useGates(workspaceId: string, metas: readonly SessionMeta[]): readonly SessionMeta[] {
-  const [waiting, setWaiting] = useState<readonly SessionMeta[]>([]);
-  const asked = useRef(new WeakSet<SessionMeta>());
-  useEffect(() => {
-    const ask = async (meta: SessionMeta, slug: string) => {
-      const { pendingApprovals } = await desktopApi().getTaskResults(workspaceId, slug);
-      if (pendingApprovals) setWaiting((before) => [...before, meta]);
-    };
-    for (const meta of metas) {
-      if (!meta.taskSlug || meta.sessionStatus !== 'needs-review' || asked.current.has(meta)) continue;
-      asked.current.add(meta);
-      // The task's details tell what can't be read.
-      ask(meta, meta.taskSlug).catch(() => undefined);
-    }
-  }, [workspaceId, metas]);
-  return waiting;
-}
-
 export function useTaskLookups(): TaskLookups {
   const statuses = useSessionStatuses();
   const projects = useAtomValue(projectsAtom);
@@ -86,7 +65,7 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
   const metaMap = useDeferredValue(useAtomValue(sessionMetaMapAtom));
   const asking = useAtomValue(pendingPermissionsAtom);
   const metas = useMemo(() => [...metaMap.values()], [metaMap]);
-  const gated = useGates(workspaceId, metas);
+  const runs = useAtomValue(taskRunsAtom);
   const { modelOf } = useModelChoices();
   const slugs = useMemo(
     () =>
@@ -98,8 +77,8 @@ export function useBoardTasks(workspaceId: string, { statuses }: TaskLookups, is
     [metas],
   );
   const specNodesBySlug = useSpecNodes(workspaceId, slugs, isEditing);
-  return useMemo(() => {
-    const has = (id: string) => asking.has(id) || gated.some((meta) => meta === metaMap.get(id));
-    return assembleTasks(metas, { statuses, specNodesBySlug, waiting: { has }, modelOf });
-  }, [metaMap, metas, statuses, specNodesBySlug, asking, gated, modelOf]);
+  return useMemo(
+    () => assembleTasks(metas, { statuses, specNodesBySlug, runs, waiting: asking, modelOf }),
+    [metas, statuses, specNodesBySlug, runs, asking, modelOf],
+  );
 }

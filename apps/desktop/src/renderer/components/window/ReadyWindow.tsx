@@ -34,6 +34,7 @@ import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './start/SplashScreen.tsx';
 import { useDrafts } from './use-drafts.ts';
 import { useFlowRunCompletionNotices, useFlowRunSubscription } from './use-flow-runs.ts';
+import { useTaskRunSubscription } from './use-task-runs.ts';
 import { useWorkspaceData } from './use-window-data.ts';
 
 export function SessionLoadErrorScreen({ message, onRetry }: { message: string; onRetry: () => void }) {
@@ -105,6 +106,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);
   useFlowRunSubscription(workspaceId);
+  useTaskRunSubscription(workspaceId);
   useFlowRunCompletionNotices(showRouteNotification);
   useAirNotifications(showRouteNotification);
   useDesktopFeatures();

@@ -64,6 +64,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getSkills: async () => [],
     listFlows: async () => [],
     getActiveFlowRuns: async () => [],
+    getLatestTaskRuns: async () => [],
     listColleagues: async () => [],
     getActiveAirNodes: async () => [],
     saveAllSessions: async () => true,

@@ -1,16 +1,25 @@
 import { cn, Spinner } from '@velto/ui';
-import { Circle, CircleCheck, CircleX } from 'lucide-react';
+import { Circle, CircleCheck, CircleMinus, CircleSlash, CircleX } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import type { KanbanSubtask, SubtaskRunState } from '../types.ts';
+import { isSettled, type KanbanSubtask, type SubtaskRunState } from '../types.ts';
 import { ModelChip, TaskMarks, tint } from './chips.tsx';
 
 const PENDING_TRACK = tint('currentColor', 12);
 const FAILED_COLOR = '#ef4444';
+const COLORS: Partial<Record<SubtaskRunState, string>> = {
+  failed: FAILED_COLOR,
+  pending: PENDING_TRACK,
+  cancelled: PENDING_TRACK,
+};
 
 function RunStateIcon({ state }: { state: SubtaskRunState }) {
   const { t } = useTranslation();
   if (state === 'running') return <Spinner className="text-info" />;
   if (state === 'done') return <CircleCheck aria-label={t('common.done')} className="text-success size-3.5" />;
+  if (state === 'skipped')
+    return <CircleMinus aria-label={t('tasks.nodeStateSkipped')} className="text-faint size-3.5" />;
+  if (state === 'cancelled')
+    return <CircleSlash aria-label={t('tasks.nodeStateCancelled')} className="text-faint size-3.5" />;
   if (state === 'failed') return <CircleX aria-label={t('common.failed')} color={FAILED_COLOR} className="size-3.5" />;
   return <Circle aria-label={t('common.pending')} className="text-ghost size-3.5" />;
 }
@@ -34,7 +43,7 @@ export function SubtaskRow({ subtask, onOpen }: { subtask: KanbanSubtask; onOpen
         className={cn(
           'min-w-0 flex-1 truncate',
           !sessionId && 'text-muted',
-          runState === 'done' && 'text-faint line-through',
+          isSettled(subtask) && 'text-faint line-through',
         )}
       >
         {subtask.title}
@@ -56,8 +65,7 @@ export function SubtaskProgress({ subtasks, total = 0, accent = 'var(--color-acc
   const length = Math.max(total, subtasks.length);
   if (length === 0) return null;
   const states = Array.from({ length }, (_, index) => subtasks[index]?.runState ?? 'pending');
-  const done = states.filter((state) => state === 'done').length;
-  const colors = { done: accent, running: accent, failed: FAILED_COLOR, pending: PENDING_TRACK };
+  const done = subtasks.filter(isSettled).length;
   return (
     <div
       role="progressbar"
@@ -72,7 +80,7 @@ export function SubtaskProgress({ subtasks, total = 0, accent = 'var(--color-acc
           <span
             key={index}
             className={cn('flex-1 rounded-full', state === 'running' && 'motion-safe:animate-pulse')}
-            style={{ background: colors[state] }}
+            style={{ background: COLORS[state] ?? accent }}
           />
         ))}
       </div>

@@ -3,12 +3,13 @@ import { Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import type { GraphRow } from '../../../lib/step-graph.ts';
+import { Button } from '../../ui/button.tsx';
 import { KeptSettings } from '../../ui/display/kept-settings.tsx';
 import { Input } from '../../ui/input.tsx';
 import { DependencyPicker } from '../../ui/pickers/dependency-picker.tsx';
 import { ModelSelect } from '../../ui/pickers/model-select.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
-import { lacksPrompt, type EditorSubtask } from './task-spec-form.ts';
+import { lacksPrompt, untoldResults, type EditorSubtask } from './task-spec-form.ts';
 
 interface SubtaskCardProps {
   row: EditorSubtask;
@@ -19,6 +20,8 @@ interface SubtaskCardProps {
   inheritedModel: string;
   showsProblems?: boolean;
   onChange: (patch: Partial<EditorSubtask>) => void;
+  /** Puts the result of another row into this one's prompt. */
+  onTellResult: (uid: string) => void;
   onRemove: () => void;
 }
 
@@ -37,10 +40,11 @@ const DEPENDENCY_TEXTS = {
 };
 
 export function SubtaskCard(props: SubtaskCardProps) {
-  const { row, rows, graph, groups, inheritedModel, showsProblems, onChange, onRemove } = props;
+  const { row, rows, graph, groups, inheritedModel, showsProblems, onChange, onTellResult, onRemove } = props;
   const { t } = useTranslation();
   const isRefused = Boolean(showsProblems) && lacksPrompt(row);
   const { kind = 'session', ...others } = row.extra ?? {};
+  const untold = untoldResults(rows, row);
   return (
     <li className="ring-line flex flex-col gap-2 rounded-lg p-3 ring-1 ring-inset">
       <div className="flex items-center gap-2">
@@ -81,6 +85,16 @@ export function SubtaskCard(props: SubtaskCardProps) {
           onChange={(dependsOn) => onChange({ dependsOn })}
         />
       </div>
+      {untold.length > 0 && (
+        <p className="text-muted flex flex-wrap items-center gap-1.5 text-sm">
+          {t('tasks.resultHint')}
+          {untold.map(({ uid, reference }) => (
+            <Button key={uid} variant="outline" size="sm" className="font-mono" onClick={() => onTellResult(uid)}>
+              {reference}
+            </Button>
+          ))}
+        </p>
+      )}
       <KeptSettings settings={kind === 'session' ? others : { kind, ...others }} />
     </li>
   );

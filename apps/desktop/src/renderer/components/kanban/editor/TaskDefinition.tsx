@@ -12,7 +12,7 @@ import { Input } from '../../ui/input.tsx';
 import { Textarea } from '../../ui/textarea.tsx';
 import { Problem, SubtaskCard } from './SubtaskCard.tsx';
 import type { DraftState, TaskDraft } from './task-draft.ts';
-import { graphOfSubtasks, newSubtask, type EditorSubtask } from './task-spec-form.ts';
+import { graphOfSubtasks, newSubtask, tellResult, type EditorSubtask } from './task-spec-form.ts';
 import { TaskSettings } from './TaskSettings.tsx';
 
 const Field = ({ label, children }: { label: string; children: ReactNode }) => (
@@ -78,6 +78,7 @@ function Rows({ draft }: { draft: TaskDraft }) {
             onChange={(patch) =>
               changeRows((latest) => latest.map((other) => (other.uid === row.uid ? { ...other, ...patch } : other)))
             }
+            onTellResult={(upstream) => changeRows((latest) => tellResult(latest, row.uid, upstream))}
             onRemove={() => void remove(row)}
           />
         ))}

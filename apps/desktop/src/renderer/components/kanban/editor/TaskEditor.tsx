@@ -8,6 +8,7 @@ import { useTranslation } from 'react-i18next';
 import type { TaskEditorTarget } from '../../../atoms/board.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useModelChoices } from '../../../hooks/use-model-choices.ts';
+import type { NewTask } from '../../../lib/sessions/display/task-sessions.ts';
 import { PanelHeader } from '../../panel/PanelHeader.tsx';
 import { SettingsSegmentedControl } from '../../settings/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -26,7 +27,7 @@ export interface TaskEditorProps {
   /** The task's own session, or a subtask's. */
   onOpenSession?: (sessionId: string) => void;
   /** After `onClose`, and only for a new task. */
-  onCreated?: (task: { sessionId: string; taskLabelId?: string }) => void;
+  onCreated?: (task: NewTask) => void;
 }
 
 type DraftProps = TaskEditorProps & { draft: TaskDraft };
@@ -48,7 +49,11 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
     if (!saved) return;
     onClose();
     if (target.mode === 'create')
-      onCreated?.({ sessionId: saved.orchestratorSessionId, taskLabelId: saved.taskLabelId });
+      onCreated?.({
+        sessionId: saved.orchestratorSessionId,
+        taskLabelId: saved.taskLabelId,
+        runningSlug: startsRun ? saved.slug : undefined,
+      });
   };
   return (
     <div className="flex justify-end gap-2">

@@ -1,7 +1,16 @@
 import { TaskSpecSchema } from '@velto/shared/tasks/spec';
 import { expect, test } from 'vitest';
 import { canDependOn } from '../../../lib/step-graph.ts';
-import { buildSpec, EMPTY_FORM, lacksPrompt, newSubtask, specToForm, takePlan } from './task-spec-form.ts';
+import {
+  buildSpec,
+  EMPTY_FORM,
+  lacksPrompt,
+  newSubtask,
+  specToForm,
+  takePlan,
+  tellResult,
+  untoldResults,
+} from './task-spec-form.ts';
 
 const SPEC = TaskSpecSchema.parse({
   id: 'ship',
@@ -33,6 +42,19 @@ test('new rows give way to carried ids, and edges to deleted rows go', () => {
     { id: 'node-2' },
     { id: 'audit', llmConnection: 'paid' },
     { id: 'send', depends_on: ['audit'] },
+  ]);
+});
+
+test('the result of another row is put into the prompt under an id that its title no longer changes', () => {
+  const [draft, review] = ['Draft', 'Review'].map((title) => ({ ...newSubtask(), title, prompt: title }));
+  const rows = [draft!, { ...review!, dependsOn: [draft!.uid] }];
+  expect(untoldResults(rows, rows[1]!)).toEqual([{ uid: draft!.uid, reference: '${nodes.draft.output}' }]);
+  const [renamed, told] = tellResult(rows, review!.uid, draft!.uid);
+  const after = [{ ...renamed!, title: 'Letter' }, told!];
+  expect(untoldResults(after, told!)).toEqual([]);
+  expect(buildSpec({ ...EMPTY_FORM, subtasks: after }, new Map()).nodes).toMatchObject([
+    { id: 'draft', title: 'Letter' },
+    { prompt: 'Review\n\n${nodes.draft.output}' },
   ]);
 });
 

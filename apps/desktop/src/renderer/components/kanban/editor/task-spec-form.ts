@@ -1,5 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import {
+  isJoinKind,
   MAX_REPAIR_ATTEMPTS_CAP,
   nodeRefs,
   PERMISSION_MODES,
@@ -167,6 +168,30 @@ const nodeIds = (rows: readonly EditorSubtask[]) => claimIds(rows, ({ nodeId }) 
 
 export const graphOfSubtasks = (rows: readonly EditorSubtask[]): GraphRow[] =>
   withReferences(rows, nodeIds(rows), ({ prompt, extra }) => nodeRefs({ ...extra, prompt }));
+
+const outputOf = (nodeId: string | undefined): string => `\${nodes.${nodeId}.output}`;
+
+/** What a row waits for and is told nothing of: nothing but its prompt passes on the result. */
+export function untoldResults(
+  rows: readonly EditorSubtask[],
+  row: EditorSubtask,
+): { uid: string; reference: string }[] {
+  if (isJoinKind(row.extra?.kind ?? 'session')) return [];
+  const ids = nodeIds(rows);
+  const told = nodeRefs({ ...row.extra, prompt: row.prompt }).map((ref) => ref.kind === 'node' && ref.nodeId);
+  return row.dependsOn
+    .filter((uid) => ids.has(uid) && !told.includes(ids.get(uid)!))
+    .map((uid) => ({ uid, reference: outputOf(ids.get(uid)) }));
+}
+
+/** The other row keeps its id from now on, whatever becomes of its title. */
+export function tellResult(rows: readonly EditorSubtask[], rowUid: string, upstream: string): EditorSubtask[] {
+  const nodeId = nodeIds(rows).get(upstream);
+  return rows.map((row) => {
+    if (row.uid === upstream) return { ...row, nodeId };
+    return row.uid === rowUid ? { ...row, prompt: `${row.prompt}\n\n${outputOf(nodeId)}`.trimStart() } : row;
+  });
+}
 
 function buildNodes(rows: EditorSubtask[], modelToConnection: Connections) {
   const ids = nodeIds(rows);

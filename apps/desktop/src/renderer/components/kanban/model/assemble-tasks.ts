@@ -1,4 +1,6 @@
+import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { isSameJson } from '@velto/shared/utils/same';
+import { stepsOf } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { getSessionStatus } from '../../../lib/sessions/display/session-state.ts';
 import { getSessionTitle } from '../../../lib/sessions/session-title.ts';
@@ -6,12 +8,16 @@ import type { KanbanTask, SubtaskRunState } from '../types.ts';
 import { statusToColumn } from './placement.ts';
 import { mergeSubtaskRows, type SpecNodeSummary } from './subtask-rows.ts';
 
+/** The sessions by that which made them. */
+type Family = ReadonlyMap<string | undefined, readonly SessionMeta[]>;
 type Statuses = readonly { id: string; category: string }[];
 
 interface BoardSources {
   statuses: Statuses;
   specNodesBySlug: ReadonlyMap<string, SpecNodeSummary[]>;
-  /** The sessions that wait for a permission, or an approval. */
+  /** The last run of each task. What that knows, no session is asked for. */
+  runs: Readonly<Record<string, TaskRunSnapshotDto>>;
+  /** The sessions that wait for a permission. */
   waiting: { has: (sessionId: string) => boolean };
   /** The one that it runs on, whoever chose it. */
   modelOf: (meta: SessionMeta) => string;
@@ -23,43 +29,53 @@ export const isTile = (meta: SessionMeta): boolean =>
 export const childrenOf = (metas: ReadonlyMap<string, SessionMeta>, taskId: string): SessionMeta[] =>
   [...metas.values()].filter(({ parentSessionId }) => parentSessionId === taskId);
 
+/** Of a subtask that no run drives. */
 export function runStateOf(child: SessionMeta, statuses: Statuses): SubtaskRunState {
   if (statuses.find(({ id }) => id === child.sessionStatus)?.category === 'closed') return 'done';
-  // There is no failed status: a run marks a failed node with this one.
   if (child.sessionStatus === 'needs-review') return 'failed';
   if (child.isProcessing) return 'running';
   if (child.lastMessageRole === 'error') return 'failed';
-  // A run moves its finished nodes there; any other was stopped or cut off, and has yet to be done.
-  if (child.taskRunId && child.kanbanColumn !== 'done') return 'pending';
   return child.messageCount ? 'done' : 'pending';
 }
 
-/** A run's step that made a plan rests until somebody approves it. */
-const hasOpenPlan = ({ taskRunId, kanbanColumn, lastMessageRole, isProcessing }: SessionMeta): boolean =>
-  Boolean(taskRunId) && kanbanColumn === 'in-progress' && lastMessageRole === 'plan' && !isProcessing;
+/** The node of a replica as in "review#0". */
+const nodeIdOf = (id: string) => id.split('#')[0]!;
 
-function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSources): KanbanTask {
-  const { statuses, specNodesBySlug, waiting, modelOf } = sources;
-  const isWaiting = (session: SessionMeta) =>
-    waiting.has(session.id) || session.awaitsUser === true || hasOpenPlan(session);
-  const { id, projectId, taskSlug, isFlagged, isProcessing, createdAt, lastMessageAt, messageCount } = meta;
+function toTask(meta: SessionMeta, family: Family, sources: BoardSources): KanbanTask {
+  const { statuses, specNodesBySlug, runs, waiting, modelOf } = sources;
+  const { id, projectId, taskSlug = '', isFlagged, createdAt, lastMessageAt, messageCount } = meta;
   const statusId = getSessionStatus(meta);
-  const nodes = taskSlug ? specNodesBySlug.get(taskSlug) : undefined;
-  const rows = children.map((child) => ({
-    id: child.id,
-    title: getSessionTitle(child),
-    runState: runStateOf(child, statuses),
-    model: modelOf(child),
-    taskNodeId: child.taskNodeId,
-    createdAt: child.createdAt,
-    hasPendingPrompt: isWaiting(child),
+  const run = runs[taskSlug];
+  const steps = run ? stepsOf(run) : [];
+  // Those of earlier runs would pile up beside the last one's.
+  const children = (family.get(id) ?? []).filter(({ taskRunId }) => !run || !taskRunId || taskRunId === run.runId);
+  const isWaiting = (session: SessionMeta) => waiting.has(session.id) || session.awaitsUser === true;
+  const nodes = specNodesBySlug.get(taskSlug)?.map((node) => ({
+    ...node,
+    runState: steps.find((step) => step.id === node.id)?.state,
+    hasPendingPrompt:
+      steps.some((step) => step.awaitingApproval && nodeIdOf(step.id) === node.id) ||
+      children.some((child) => nodeIdOf(child.taskNodeId ?? '') === node.id && isWaiting(child)),
   }));
+  const rows = children.map((child) => {
+    const step = steps.find((one) => one.id === child.taskNodeId);
+    const node = step && nodes?.find((one) => one.id === nodeIdOf(step.id));
+    return {
+      id: child.id,
+      title: node && node.id !== child.taskNodeId ? node.title : getSessionTitle(child),
+      runState: step?.state ?? runStateOf(child, statuses),
+      model: modelOf(child),
+      taskNodeId: node?.id ?? child.taskNodeId,
+      createdAt: child.createdAt,
+      hasPendingPrompt: isWaiting(child) || step?.awaitingApproval,
+    };
+  });
   return {
     id,
     projectId,
     taskSlug,
     isFlagged,
-    isProcessing,
+    isProcessing: meta.isProcessing || run?.status === 'running' || run?.status === 'verifying',
     createdAt,
     lastMessageAt,
     messageCount,
@@ -69,18 +85,23 @@ function toTask(meta: SessionMeta, children: SessionMeta[], sources: BoardSource
     model: modelOf(meta),
     subtasks: mergeSubtaskRows(nodes, rows, modelOf(meta)),
     subtaskTotal: nodes?.length ? undefined : meta.taskNodeCount,
-    hasPendingPrompt: isWaiting(meta) || rows.some((row) => row.hasPendingPrompt),
-    costUsd: meta.tokenUsage?.costUsd || undefined,
+    hasPendingPrompt:
+      isWaiting(meta) || rows.some((row) => row.hasPendingPrompt) || steps.some((step) => step.awaitingApproval),
+    costUsd: costOf(meta, family) || undefined,
   };
 }
+
+/** With all that it had others do. */
+const costOf = ({ id, tokenUsage }: SessionMeta, family: Family): number =>
+  (family.get(id) ?? []).reduce((sum, child) => sum + costOf(child, family), tokenUsage?.costUsd ?? 0);
 
 const recency = (meta: SessionMeta) => meta.createdAt ?? meta.lastMessageAt ?? 0;
 
 /** Newest first, in every view. */
 export function assembleTasks(metas: readonly SessionMeta[], sources: BoardSources): KanbanTask[] {
-  const children = Map.groupBy(metas, (meta) => meta.parentSessionId);
+  const family = Map.groupBy(metas, (meta) => meta.parentSessionId);
   const tiles = metas.filter(isTile).toSorted((a, b) => recency(b) - recency(a));
-  return tiles.map((meta) => toTask(meta, children.get(meta.id) ?? [], sources));
+  return tiles.map((meta) => toTask(meta, family, sources));
 }
 
 /** For `memo`: every change of one session assembles all tasks anew. */

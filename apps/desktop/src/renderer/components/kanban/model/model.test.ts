@@ -1,7 +1,9 @@
+import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
+import type { NodeRunState } from '@velto/shared/tasks/triggers';
 import { expect, test } from 'vitest';
 import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { cycleSort, moveColumn, orderedColumns } from '../../../lib/table-columns.ts';
-import { readLayout, COLUMN_IDS } from '../table/table-model.ts';
+import { readLayout, COLUMN_IDS, subtaskLabel } from '../table/table-model.ts';
 import { assembleTasks, runStateOf } from './assemble-tasks.ts';
 import { KANBAN_COLUMNS, placeTasks } from './placement.ts';
 
@@ -14,7 +16,13 @@ const meta = (id: string, fields: Partial<SessionMeta> = {}): SessionMeta => ({
 });
 const nodes = ['a', 'qa-added', 'b'].map((id) => ({ id, title: id }));
 const modelOf = ({ model = 'usual' }: SessionMeta) => model;
-const sources = { statuses, specNodesBySlug: new Map([['spec', nodes]]), waiting: new Set(['retry']), modelOf };
+const sources = {
+  statuses,
+  specNodesBySlug: new Map([['spec', nodes]]),
+  runs: {},
+  waiting: new Set(['retry']),
+  modelOf,
+};
 
 test.each<[Partial<SessionMeta>, string]>([
   [{ sessionStatus: 'done', isProcessing: true }, 'done'],
@@ -43,13 +51,40 @@ test('a tile has a row for each node, with its newest attempt, then its other ch
   expect(tasks[0]?.subtasks.map(({ id }) => id)).toEqual(['retry', 'added', 'node:b', 'old', 'loose']);
 });
 
-test.each<[Partial<SessionMeta>, boolean]>([
-  [{ awaitsUser: true }, true],
-  [{ taskRunId: 'r', kanbanColumn: 'in-progress', lastMessageRole: 'plan' }, true],
-  [{ taskRunId: 'r', kanbanColumn: 'done', lastMessageRole: 'plan' }, false],
-])('a tile whose subtask has %o shows that it waits: %s', (fields, hasPendingPrompt) => {
-  const metas = [meta('task'), meta('child', { parentSessionId: 'task', ...fields })];
-  expect(assembleTasks(metas, sources)).toMatchObject([{ hasPendingPrompt, subtasks: [{ hasPendingPrompt }] }]);
+test('the rows of a task say what its last run says, whatever became of the chats of the one before', () => {
+  const step = (id: string, state: NodeRunState, awaitingApproval?: true) => ({
+    id,
+    state,
+    attempt: 1,
+    awaitingApproval,
+  });
+  const run: TaskRunSnapshotDto = {
+    slug: 'spec',
+    runId: 'run-2',
+    taskId: 'spec',
+    status: 'paused',
+    tokensUsed: 0,
+    nodes: [step('a', 'done'), step('qa-added', 'skipped'), step('b', 'pending', true)],
+    replicas: [step('a#0', 'done'), step('a#1', 'done')],
+  };
+  const child = (id: string, taskRunId: string, taskNodeId: string) =>
+    meta(id, { parentSessionId: 'task', taskRunId, taskNodeId, sessionStatus: 'done', tokenUsage: usage });
+  const usage = { costUsd: 0.01 } as SessionMeta['tokenUsage'];
+  const metas = [
+    meta('task', { taskSlug: 'spec', tokenUsage: usage }),
+    child('old', 'run-1', 'b'),
+    child('one', 'run-2', 'a#0'),
+    child('two', 'run-2', 'a#1'),
+    meta('helper', { parentSessionId: 'one', tokenUsage: usage }),
+  ];
+  const [task] = assembleTasks(metas, { ...sources, runs: { spec: run } });
+  expect(task).toMatchObject({ hasPendingPrompt: true, costUsd: 0.05 });
+  expect(task?.subtasks.map(({ title, runState, sessionId }) => [title, runState, sessionId])).toEqual([
+    ['a', 'done', 'two'],
+    ['qa-added', 'skipped', undefined],
+    ['b', 'pending', undefined],
+  ]);
+  expect(subtaskLabel(task!)).toBe('2/3');
 });
 
 test('a stored column wins over the status, and an unknown one falls into the first', () => {

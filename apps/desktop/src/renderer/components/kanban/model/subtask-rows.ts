@@ -1,9 +1,12 @@
-import type { KanbanSubtask } from '../types.ts';
+import type { KanbanSubtask, SubtaskRunState } from '../types.ts';
 
 export interface SpecNodeSummary {
   id: string;
   title: string;
   model?: string;
+  /** In the task's last run. Not every node has a session that could tell. */
+  runState?: SubtaskRunState;
+  hasPendingPrompt?: boolean;
 }
 
 export interface SubtaskChildRow extends Omit<KanbanSubtask, 'sessionId'> {
@@ -35,12 +38,19 @@ export function mergeSubtaskRows(
 ): KanbanSubtask[] {
   const sorted = children.toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0));
   const loose = new Set(sorted);
-  const rows = (specNodes ?? []).map(({ id, title, model }): KanbanSubtask => {
+  const rows = (specNodes ?? []).map(({ id, title, model, runState, hasPendingPrompt }): KanbanSubtask => {
     const adopted = sorted.filter((child) => child.id === quickAddSessionId(id));
     const attempts = [...adopted, ...sorted.filter((child) => child.taskNodeId === id)];
     for (const attempt of attempts) loose.delete(attempt);
     const latest = attempts.at(-1);
-    return latest ? toRow(latest) : { id: `node:${id}`, title, runState: 'pending', model: model || fallbackModel };
+    const row = latest
+      ? toRow(latest)
+      : { id: `node:${id}`, title, runState: 'pending' as const, model: model || fallbackModel };
+    return {
+      ...row,
+      ...(runState && { runState }),
+      ...(hasPendingPrompt && { hasPendingPrompt }),
+    };
   });
   return [...rows, ...[...loose].map(toRow)];
 }

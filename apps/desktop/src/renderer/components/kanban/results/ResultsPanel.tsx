@@ -1,10 +1,10 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { TaskNodeResultDto, TaskResultsDto } from '@velto/shared/protocol/tasks';
-import { hasEnded } from '@velto/shared/tasks/run-log';
 import { cn } from '@velto/ui';
 import { CircleCheck, CircleSlash, CircleX, Pause, Play, Square } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { stepsOf } from '../../../atoms/board.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { takeFirstClick } from '../../../lib/take-first-click.ts';
 import { AgentText } from '../../chat/AgentText.tsx';
@@ -22,11 +22,8 @@ const VERDICTS = {
   unparsed: { Icon: CircleSlash, tone: TONES.neutral, labelKey: 'tasks.verdictUnparsed' },
 };
 
-/** A run that the server no longer holds and whose log has no end was cut off. */
-function statusOf({ live, results }: TaskRun): string {
-  const logged = results?.runStatus ?? '';
-  return live?.status ?? (hasEnded(logged) ? logged : 'interrupted');
-}
+/** A server of before tells only how a run has ended. */
+const statusOf = ({ results }: TaskRun): string => results?.run?.status ?? results?.runStatus ?? 'interrupted';
 
 interface RunProps extends TaskAddress {
   onOpenSession?: (sessionId: string) => void;
@@ -34,10 +31,9 @@ interface RunProps extends TaskAddress {
 
 function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunProps & { run: TaskRun }) {
   const { t } = useTranslation();
-  const { runId, pendingApprovals = [] } = run.results ?? {};
+  const { runId, pendingApprovals = [], run: snapshot } = run.results ?? {};
   const status = statusOf(run);
-  const { tokensUsed: used = 0 } = run.live ?? {};
-  const { tokenBudget: limit = Infinity } = run;
+  const { tokensUsed: used = 0, tokenBudget: limit = Infinity } = snapshot ?? {};
   const button = (icon: ReactNode, label: string, act: () => Promise<unknown>) => (
     <Button variant="outline" size="sm" onClick={() => void act().then(run.reload, showFailure)}>
       {icon}
@@ -189,7 +185,7 @@ function NodeCard({ node, onOpenSession }: { node: NodeResult; onOpenSession?: (
 export function ResultsPanel({ onOpenSession, ...address }: RunProps) {
   const { t } = useTranslation();
   const run = useTaskRun(address);
-  const { results, live, error } = run;
+  const { results, error } = run;
   if (!results && !error) return <LoadingIndicator className="flex-1" />;
   if (!results?.runId && !error) {
     return (
@@ -201,12 +197,12 @@ export function ResultsPanel({ onOpenSession, ...address }: RunProps) {
       </Empty>
     );
   }
-  // The log knows how a node ended, but not that it is at work.
-  const waiting = new Set(results?.pendingApprovals?.map(({ nodeId }) => nodeId));
-  const nodes = results?.nodes.map((node) => ({
-    ...node,
-    state: waiting.has(node.id) ? 'waiting' : (live?.nodes.find(({ id }) => id === node.id)?.state ?? node.state),
-  }));
+  const steps = results?.run ? stepsOf(results.run) : [];
+  // The results know how a node ended, but not that it is at work.
+  const nodes = results?.nodes.map((node) => {
+    const step = steps.find(({ id }) => id === node.id);
+    return { ...node, state: step?.awaitingApproval ? 'waiting' : (step?.state ?? node.state) };
+  });
   return (
     <div className="min-h-0 flex-1 overflow-y-auto">
       <div className="mx-auto flex max-w-3xl flex-col gap-3 p-4">

@@ -1,7 +1,7 @@
 import { getModelShortName } from '@velto/shared/config/models';
 import { z } from 'zod';
 import { sortRows } from '../../../lib/table-columns.ts';
-import type { KanbanTask, TaskLookups } from '../types.ts';
+import { isSettled, type KanbanTask, type TaskLookups } from '../types.ts';
 
 interface TaskColumn {
   labelKey: string;
@@ -55,7 +55,7 @@ export const widthOf = (layout: TableLayout, id: ColumnId): number => layout.col
 /** How many are done, as the task's tile counts them. */
 export function subtaskLabel({ subtasks, subtaskTotal = 0 }: KanbanTask): string {
   const total = Math.max(subtaskTotal, subtasks.length);
-  const done = subtasks.filter(({ runState }) => runState === 'done').length;
+  const done = subtasks.filter(isSettled).length;
   return total === 0 ? '' : `${done}/${total}`;
 }
 

@@ -10,6 +10,7 @@ import { activeChatMatchAtom } from '../../../atoms/sessions/session-list.ts';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { useAge } from '../../../hooks/use-age.ts';
+import { useTaskRunState } from '../../../hooks/use-task-run-state.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { hasUnreadMeta } from '../../../lib/sessions/display/session-state.ts';
 import { getSessionPreviewText, getSessionTitle } from '../../../lib/sessions/session-title.ts';
@@ -117,7 +118,8 @@ function SessionProjectColorWrapper({ color, children }: { color: string; childr
 
 export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const { session, query, hit, projectColor, isSelected, isInMultiSelect, activatesOnRelease } = props;
-  const { id, labels = [], isFlagged, sharedUrl, awaitsUser } = session;
+  const { id, labels = [], isFlagged, sharedUrl } = session;
+  const awaitsUser = useTaskRunState(session) === 'waiting' || session.awaitsUser;
   const hasUnread = hasUnreadMeta(session);
   const hasPendingPlan = session.lastMessageRole === 'plan' && !session.isProcessing;
   const age = useAge(session.lastMessageAt);

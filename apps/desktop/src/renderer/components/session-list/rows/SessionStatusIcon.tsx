@@ -3,6 +3,7 @@ import { memo, useCallback, useState, type MouseEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useTaskRunState } from '../../../hooks/use-task-run-state.ts';
 import { getSessionStatus } from '../../../lib/sessions/display/session-state.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { useSessionActions } from '../../chat/session-menu/use-session-actions.ts';
@@ -71,13 +72,14 @@ export function SessionStatusIcon({ session }: { session: SessionMeta }) {
   const [opened, setOpened] = useState<{ id: string; anchor: Element }>();
   if (opened && opened.id !== session.id) setOpened(undefined);
   const latestId = useLatest(session.id);
+  const isWorking = useTaskRunState(session) === 'working' || session.isProcessing;
   const open = useCallback(
     ({ currentTarget }: MouseEvent) => setOpened({ id: latestId(), anchor: currentTarget }),
     [latestId],
   );
   return (
     <>
-      <StatusSpot statusId={getSessionStatus(session)} isProcessing={session.isProcessing} onClick={open} />
+      <StatusSpot statusId={getSessionStatus(session)} isProcessing={isWorking} onClick={open} />
       {opened && <StatusPopover session={session} anchor={opened.anchor} close={() => setOpened(undefined)} />}
     </>
   );

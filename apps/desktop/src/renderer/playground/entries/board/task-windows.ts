@@ -16,6 +16,8 @@ const OUTCOMES = {
     statusId: 'needs-review',
     assistantFollowUp: 'This subtask failed; the parent task can retry or rerun it.',
   },
+  skipped: { statusId: 'done', assistantFollowUp: 'The parent task had no need of this subtask.' },
+  cancelled: { statusId: 'todo', assistantFollowUp: 'This subtask was stopped before it had finished.' },
 };
 const WITH_SUBTASKS = {
   assistantIntro:
