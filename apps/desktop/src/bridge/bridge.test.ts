@@ -4,7 +4,7 @@ import type { TransportConnectionState } from '@velto/shared/protocol/connection
 import { afterEach, describe, expect, it, vi } from 'vitest';
 import { bridgeMethods } from './bridge-methods.ts';
 import { serveCapabilities } from './capabilities.ts';
-import { checkServerUrl, connectWindow } from './connect-window.ts';
+import { connectWindow } from './connect-window.ts';
 import type { BridgeBoot, BridgeNative } from './contract.ts';
 import { signInMethods } from './sign-in.ts';
 import { reportStatus } from './status-report.ts';
@@ -16,6 +16,7 @@ const boot: BridgeBoot = {
   token: 't',
   workspaceId: 'home',
   remoteServer: null,
+  namedServer: null,
   language: 'en',
   environment: {},
 };
@@ -26,13 +27,14 @@ afterEach(async () => {
 
 describe('the servers of a window', () => {
   let switched: object | undefined;
+  const toldOf: string[] = [];
   async function startServer(name: string) {
     const server = new WsRpcServer({ localListener: name === 'host', validateToken: async (token) => token === name });
     server.handle('sessions:get', (context, ...args: unknown[]) => ({ name, context, args }));
-    server.handle(
-      'window:switchWorkspace',
-      (_context, workspaceId: string) => switched ?? { workspaceId, remoteServer: null },
-    );
+    server.handle('window:switchWorkspace', (_context, workspaceId: string) => {
+      toldOf.push(`${name}: ${workspaceId}`);
+      return switched ?? { workspaceId, remoteServer: null };
+    });
     await server.listen();
     cleanups.push(() => server.close());
     return server;
@@ -92,25 +94,22 @@ describe('the servers of a window', () => {
     expect(await client.invoke('sessions:get', 'other')).toMatchObject({ name: 'host', args: ['other'] });
   });
 
-  it('are the one that the user named, and nothing else', async () => {
-    const far = await startServer('far');
-    const environment = { VELTO_SERVER_URL: `ws://127.0.0.1:${far.port}`, VELTO_SERVER_TOKEN: 'far' };
-    const { client, isThinClient } = start({ environment: { ...environment, VELTO_WORKSPACE_ID: 'theirs' } });
+  it('are the one that the user named, and the host for what acts on the window', async () => {
+    const [host, far] = [await startServer('host'), await startServer('far')];
+    for (const server of [host, far]) server.handle('menu:zoomIn', ({ webContentsId }) => webContentsId);
+    const namedServer = { url: `ws://127.0.0.1:${far.port}`, token: 'far' };
+    const connection = start({ port: host.port, token: 'host', workspaceId: 'theirs', namedServer });
+    const { client, isThinClient, workspaceIds } = connection;
     expect([client.getConnectionState().mode, isThinClient]).toEqual(['remote', true]);
     expect(await client.invoke('sessions:get')).toMatchObject({ name: 'far', context: { workspaceId: 'theirs' } });
-  });
-
-  it.each([
-    ['ws://192.168.1.4:9100', false],
-    ['ws://localhost.example.com', false],
-    ['wss://192.168.1.4:9100', true],
-    ['ws://localhost:9100', true],
-    ['ws://127.0.0.1', true],
-    ['ws://[::1]:9100', true],
-  ])('get the token over %s: %s', (url, isAllowed) => {
-    const check = expect(() => checkServerUrl(url));
-    if (isAllowed) check.not.toThrow();
-    else check.toThrow('Refusing to connect to remote server over unencrypted ws://');
+    expect(await client.invoke('menu:zoomIn')).toBe(4);
+    const close = vi.fn();
+    client.on('window:closeRequested', close);
+    for (const server of [far, host]) server.push('window:closeRequested', { to: 'all' }, server === host);
+    await vi.waitFor(() => expect(close.mock.calls).toEqual([[true]]));
+    await bridgeMethods(boot, {} as BridgeNative, connection, () => null).switchWorkspace('other');
+    expect(workspaceIds()).toEqual(['other']);
+    expect(toldOf.slice(-2)).toEqual(['far: other', 'host: other']);
   });
 });
 

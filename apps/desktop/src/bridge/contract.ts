@@ -7,6 +7,7 @@
  * of that call, on no global, in no served page, address or log. Inject it again when the window's workspace or its
  * remote server changed, because a reload runs the old text.
  */
+import type { Said } from '@velto/core/said';
 import type { RemoteServerConfig, TransportConnectionState } from '@velto/shared/protocol/connection';
 import type {
   BrowserCapabilityRequest,
@@ -17,6 +18,10 @@ import type {
 import type { SystemWarnings, TransferProgress } from '../transport/client-api.ts';
 
 export type BridgeEntry = (boot: BridgeBoot, native: BridgeNative) => void;
+
+export interface NamedServer extends Pick<RemoteServerConfig, 'url' | 'token'> {
+  refusal?: { words: string; said: Said };
+}
 
 export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
   /** The pages' own origin; the bridge does nothing in any other page and in no frame. */
@@ -31,6 +36,8 @@ export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
   workspaceId: string | null;
   /** Where the window's workspace lives; null when this host serves it. */
   remoteServer: RemoteServerConfig | null;
+  /** The one server that all windows are clients of, or why they can't be. */
+  namedServer: NamedServer | null;
   /** One of the eight UI languages. */
   language: string;
   environment: BridgeEnvironment;
@@ -38,9 +45,6 @@ export interface BridgeBoot extends Pick<SystemWarnings, 'sharingProblem'> {
 
 /** The main process's environment variables of these names, as far as they are set. */
 interface BridgeEnvironment {
-  VELTO_SERVER_URL?: string;
-  VELTO_SERVER_TOKEN?: string;
-  VELTO_WORKSPACE_ID?: string;
   VELTO_VCREDIST_MISSING?: string;
   VELTO_VCREDIST_URL?: string;
   VELTO_FEATURE_EMBEDDED_SERVER?: string;
@@ -48,9 +52,6 @@ interface BridgeEnvironment {
 }
 
 export const BRIDGE_ENVIRONMENT: readonly (keyof BridgeEnvironment)[] = [
-  'VELTO_SERVER_URL',
-  'VELTO_SERVER_TOKEN',
-  'VELTO_WORKSPACE_ID',
   'VELTO_VCREDIST_MISSING',
   'VELTO_VCREDIST_URL',
   'VELTO_FEATURE_EMBEDDED_SERVER',

@@ -11,6 +11,7 @@ import { serveBridgeMessages } from './host/bridge-messages.ts';
 import { serveOAuthCallbacks } from './host/callback-servers.ts';
 import { APP_NAME, DEEPLINK_SCHEME, deepLinkOf } from './host/identity.ts';
 import { hydrateLanguage } from './host/language.ts';
+import { readNamedServer, trustAtFirst } from './host/remote/named-server.ts';
 import { type SocketRelay, startSocketRelay } from './host/remote/socket-relay.ts';
 import { type HostServer, startHostServer } from './host/server.ts';
 import { WindowClients } from './host/window-clients.ts';
@@ -72,6 +73,7 @@ export class Application {
   async start(link: string | undefined): Promise<void> {
     const shell = this.#shell;
     hydrateLanguage();
+    const named = readNamedServer(process.env);
     warnOfMissingLibraries();
     registerThumbnailHandler(shell);
     shell.registerScheme(DEEPLINK_SCHEME).catch((error) => mainLog.warn('Links could not be registered:', error));
@@ -82,11 +84,12 @@ export class Application {
       appName: APP_NAME,
       pageUrl: `${this.#pageOrigin}/index.html`,
       devPageUrl,
-      findWorkspace: getWorkspaceByNameOrId,
+      // What the named server calls its workspaces, only its windows know.
+      findWorkspace: named ? (id) => ({ id, name: '' }) : getWorkspaceByNameOrId,
       bridge: createBridgeScript(
         () => {
           const { localPort: port, token, sharingProblem } = this.#server!;
-          return { port, token, sharingProblem, relayUrl: this.#relay?.url };
+          return { port, token, sharingProblem, relayUrl: this.#relay?.url, namedServer: named ?? null };
         },
         (pageId) => ({
           workspaceId: windows.getWorkspaceForWindow(pageId),
@@ -102,8 +105,11 @@ export class Application {
           relaunch: this.#relaunch,
           openDeepLink: (url, source) => windows.openExternalFromRenderer(url, 'bridge', source),
           invokeBrowser: (request) => {
-            const workspace = getWorkspaceByNameOrId(windows.getWorkspaceForWindow(page.id) ?? '');
-            return dispatchCapability(panes, request, workspace?.remoteServer);
+            const workspaceId = windows.getWorkspaceForWindow(page.id) ?? '';
+            const server = named
+              ? { url: named.url, remoteWorkspaceId: workspaceId }
+              : getWorkspaceByNameOrId(workspaceId)?.remoteServer;
+            return dispatchCapability(panes, request, server);
           },
           closeWorkspace: (workspaceId) => this.#closeWorkspace(workspaceId),
           transferSource: () => ({
@@ -126,11 +132,12 @@ export class Application {
       shell,
     };
     await applyConfiguredProxySettings(shell).catch((error) => mainLog.error('The proxy cannot be used:', error));
+    if (named) void trustAtFirst(named);
     this.#relay = await startSocketRelay();
     this.#server = await startHostServer({ shell, services, clients: this.#clients });
     windows.setRpcEventSink(this.#push, this.#clients.resolve);
     notifications.setEventSink(this.#push, this.#clients.resolve);
-    this.#session = new WindowSession(shell, windows);
+    this.#session = new WindowSession(shell, windows, named);
     await this.#session.restore();
     await this.#server.sessionManager.waitForInit();
     this.#server.messaging.start();

@@ -7,7 +7,7 @@ import { type Claim, claimShell } from './shell/claim.ts';
 import { readFirstWindowBounds } from './windows/window-state-file.ts';
 
 /** Null when another instance runs already; it was given our arguments. */
-export function takeFirstSteps(argv: string[], acceptedServerKey?: string): Promise<Claim | null> {
+export function takeFirstSteps(argv: string[]): Promise<Claim | null> {
   return claimShell({
     configDir: CONFIG_DIR,
     pagesFolder: PAGES_FOLDER,
@@ -15,12 +15,11 @@ export function takeFirstSteps(argv: string[], acceptedServerKey?: string): Prom
     browser: {
       executable: process.env['VELTO_BROWSER'] || 'chromium',
       debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
-      acceptedServerKey,
       proxy: readProxyRulesForStart(),
     },
     firstWindow: readFirstWindowBounds(),
   });
 }
 
-/** On macOS the browser and its settings may be named by the login shell, and a named server's key is a flag of it. */
-export const canGoAhead: boolean = process.platform !== 'darwin' && !process.env['VELTO_SERVER_URL'];
+/** On macOS the browser and its settings may be named by the login shell. */
+export const canGoAhead: boolean = process.platform !== 'darwin';

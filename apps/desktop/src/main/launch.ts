@@ -8,7 +8,6 @@ import { errorReports } from './errors/error-reports.ts';
 import { takeFirstSteps } from './first-steps.ts';
 import { APP_NAME, deepLinkOf } from './host/identity.ts';
 import { APP_FOLDER, isPackaged, PROJECT_ROOT } from './host/paths.ts';
-import { acceptedServerKey, SERVER_KEYS_FILE } from './host/remote/server-key.ts';
 import { mainLog } from './logger/index.ts';
 import { confirmStart, startCommand } from './release/index.ts';
 import type { Claim } from './shell/claim.ts';
@@ -23,10 +22,9 @@ export async function launch(argv: string[], claimed?: Promise<Claim | null>): P
   // Before anything that looks for a program.
   loadShellEnv();
   setUpTools({ base: APP_FOLDER, appRoot: isPackaged ? PROJECT_ROOT : process.cwd(), isPackaged });
-  const serverKey = await acceptedServerKey(process.env['VELTO_SERVER_URL'], SERVER_KEYS_FILE);
   let claim: Claim | null;
   try {
-    claim = await (claimed ?? takeFirstSteps(argv, serverKey));
+    claim = await (claimed ?? takeFirstSteps(argv));
   } catch (error) {
     await tellFailedStart(error, messageBox);
     return endProcess(1);

@@ -1,9 +1,5 @@
 import { isLoopbackHost } from '@velto/shared/utils/network/loopback';
 
-export const CLEAR_TEXT_REFUSAL =
-  'Refusing to connect to remote server over unencrypted ws://. Use wss:// (TLS) for non-localhost connections. ' +
-  'Set VELTO_RPC_TLS_CERT/KEY on the server to enable TLS.';
-
 export const isOnThisMachine = (url: string): boolean => isLoopbackHost(URL.parse(url)?.hostname);
 
 /** Whether a token would cross a network in clear. A socket takes "http:" for "ws:". */

@@ -1,6 +1,4 @@
-import { RPC_CHANNELS } from './channels.ts';
-
-type Groups = typeof RPC_CHANNELS;
+import { type ChannelChoice, chosenChannels } from './channel-choice.ts';
 
 /**
  * What ends, resets or reveals something of the server's machine, or opens and operates its windows and programs: the
@@ -8,7 +6,7 @@ type Groups = typeof RPC_CHANNELS;
  * and finds these missing as on a server without windows. A window that is no more than a client gets its workspaces,
  * themes and settings from the server, so all else stays open.
  */
-const FOR_OWN_WINDOWS: { [Group in keyof Groups]?: 'all' | readonly (keyof Groups[Group])[] } = {
+const FOR_OWN_WINDOWS: ChannelChoice = {
   auth: ['LOGOUT'],
   llmConnections: ['GET_API_KEY'],
   settings: ['GET_NETWORK_PROXY', 'SET_NETWORK_PROXY', 'GET_SERVER_CONFIG', 'SET_SERVER_CONFIG', 'GET_SERVER_STATUS'],
@@ -38,11 +36,6 @@ const FOR_OWN_WINDOWS: { [Group in keyof Groups]?: 'all' | readonly (keyof Group
   badge: 'all',
 };
 
-const channels: ReadonlySet<string> = new Set(
-  Object.entries<'all' | readonly string[]>(FOR_OWN_WINDOWS).flatMap(([group, names]) => {
-    const ofGroup: Record<string, string> = RPC_CHANNELS[group as keyof Groups];
-    return names === 'all' ? Object.values(ofGroup) : names.map((name) => ofGroup[name]!);
-  }),
-);
+const channels = chosenChannels(FOR_OWN_WINDOWS);
 
 export const isForOwnWindows = (channel: string): boolean => channels.has(channel);

@@ -1,3 +1,4 @@
+import { chosenChannels } from './channel-choice.ts';
 import { RPC_CHANNELS } from './channels.ts';
 
 type Groups = typeof RPC_CHANNELS;
@@ -91,3 +92,32 @@ export const LOCAL_ONLY_CHANNELS: ReadonlySet<string> = new Set(
 export function isLocalOnly(channel: string): boolean {
   return LOCAL_ONLY_CHANNELS.has(channel);
 }
+
+/**
+ * What a window that is no more than a client of a named server asks of its own host all the same: whatever acts on the
+ * window, on the program that shows it, and on the links and files that its user chooses here.
+ */
+const OF_THE_WINDOW = chosenChannels({
+  window: [
+    'OPEN_WORKSPACE',
+    'OPEN_SESSION_IN_NEW_WINDOW',
+    'CLOSE',
+    'CONFIRM_CLOSE',
+    'CANCEL_CLOSE',
+    'ANSWER_LEAVING',
+    'SET_TRAFFIC_LIGHTS',
+    'GET_FOCUS_STATE',
+    'IS_DRAWING',
+    'DRAW_ANEW',
+    'CLOSE_REQUESTED',
+    'FOCUS_STATE',
+  ],
+  menu: 'all',
+  deeplink: 'all',
+  notification: 'all',
+  update: 'all',
+  shell: ['OPEN_URL'],
+  file: ['OPEN_DIALOG', 'READ_USER_ATTACHMENT', 'CHECK_ATTACHMENT'],
+});
+
+export const isOfTheWindow = (channel: string): boolean => OF_THE_WINDOW.has(channel);

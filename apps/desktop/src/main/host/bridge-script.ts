@@ -4,7 +4,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { BRIDGE_ENVIRONMENT, type BridgeBoot } from '../../bridge/contract.ts';
 import { BRIDGE_FILE } from './paths.ts';
 
-type BridgeServer = Pick<BridgeBoot, 'port' | 'token' | 'sharingProblem' | 'relayUrl'>;
+type BridgeServer = Pick<BridgeBoot, 'port' | 'token' | 'sharingProblem' | 'relayUrl' | 'namedServer'>;
 
 /** The window of a page: its workspace, and the address that it loads. */
 interface BridgedWindow {
@@ -23,13 +23,15 @@ export function createBridgeScript(
   const bridge = readFileSync(BRIDGE_FILE, 'utf8').trim().replace(/;$/, '');
   return (pageId) => {
     const { workspaceId, url } = windowOf(pageId);
+    const servers = server();
+    const workspace = workspaceId && !servers.namedServer ? getWorkspaceByNameOrId(workspaceId) : null;
     const environment = BRIDGE_ENVIRONMENT.filter((name) => process.env[name] !== undefined);
     const boot: BridgeBoot = {
       pageOrigin: new URL(url).origin,
       webContentsId: pageId,
-      ...server(),
+      ...servers,
       workspaceId,
-      remoteServer: (workspaceId && getWorkspaceByNameOrId(workspaceId)?.remoteServer) || null,
+      remoteServer: workspace?.remoteServer ?? null,
       language: i18n.resolvedLanguage ?? 'en',
       environment: Object.fromEntries(environment.map((name) => [name, process.env[name]])),
     };

@@ -11,7 +11,6 @@ import type { ProxyRules } from './types.ts';
 export interface BrowserSettings {
   executable: string;
   debugPort?: string;
-  acceptedServerKey?: string;
   /** Holds until `setProxy`, which comes too late for the first browser. */
   proxy?: ProxyRules | null;
 }

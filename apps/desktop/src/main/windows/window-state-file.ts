@@ -18,8 +18,12 @@ export interface SavedWindow {
   url?: string;
 }
 
-/** Always below the home folder: `VELTO_CONFIG_DIR` does not move this file. */
-export const windowStateFile = (): string => join(homedir(), '.velto', 'window-state.json');
+/**
+ * Always below the home folder: `VELTO_CONFIG_DIR` does not move this file. The clients of a named server show none of
+ * the workspaces of this machine, and leave its windows as they were.
+ */
+export const windowStateFile = (): string =>
+  join(homedir(), '.velto', process.env['VELTO_SERVER_URL'] ? 'client-window-state.json' : 'window-state.json');
 
 export function isSavedWindow(value: unknown): value is SavedWindow {
   if (!isRecord(value) || typeof value['workspaceId'] !== 'string' || !isRecord(value['bounds'])) return false;

@@ -20,6 +20,7 @@ import {
   sessionOptionsAtom,
 } from '../atoms/sessions/session-requests.ts';
 import { sessionAtomFamily } from '../atoms/sessions/sessions.ts';
+import { desktopApi } from '../lib/desktop-api.ts';
 import {
   defaultSessionOptions,
   type SessionOptions,
@@ -149,6 +150,10 @@ export function useActiveWorkspace(): Workspace | null {
     return workspace?.remoteServer && servedRootPath ? { ...workspace, rootPath: servedRootPath } : workspace;
   }, [workspaces, activeWorkspaceId, servedRootPath]);
 }
+
+/** Whether another machine serves the workspace: its files mean nothing to the programs of this one. */
+export const useIsWorkElsewhere = (): boolean =>
+  Boolean(useActiveWorkspace()?.remoteServer) || desktopApi().isThinClient();
 
 export const useSession = (sessionId: string): Session | null => useAtomValue(sessionAtomFamily(sessionId));
 

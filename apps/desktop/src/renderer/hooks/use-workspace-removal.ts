@@ -15,8 +15,11 @@ function tellOtherWindows(id: string): void {
   storage.remove(storage.KEYS.removedWorkspace);
 }
 
-/** Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. */
-export function useWorkspaceRemoval(): (workspace: Workspace) => void {
+/**
+ * Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. Undefined in a thin
+ * client, whose server keeps the list.
+ */
+export function useWorkspaceRemoval(): ((workspace: Workspace) => void) | undefined {
   const { t } = useTranslation();
   const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
   const remove = async (id: string, name: string) => {
@@ -35,6 +38,7 @@ export function useWorkspaceRemoval(): (workspace: Workspace) => void {
     toast.success(done);
     await onRefreshWorkspaces();
   };
+  if (desktopApi().isThinClient()) return undefined;
   return ({ id, name }) => void remove(id, name || t('settings.workspace.untitled')).catch(showFailure);
 }
 

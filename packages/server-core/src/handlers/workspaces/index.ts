@@ -44,9 +44,11 @@ export const CORE_HANDLED_CHANNELS = [
 export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
   const { sessionManager, platform } = deps;
 
-  server.handle(C.workspaces.GET, (context) =>
-    sessionManager.getWorkspaces().map((workspace) => withoutForeignToken(context, withMovedPlaces(workspace))),
-  );
+  server.handle(C.workspaces.GET, (context) => {
+    // The windows of other machines can't follow to a third one, whose token they don't get.
+    const shown = sessionManager.getWorkspaces().filter(({ remoteServer }) => isOwnWindow(context) || !remoteServer);
+    return shown.map(withMovedPlaces);
+  });
   server.handle(C.workspaces.CREATE, async (context, folderPath, name, remoteServer) =>
     withoutForeignToken(context, await createWorkspace(deps, folderPath, name, remoteServer ?? undefined)),
   );

@@ -3,7 +3,7 @@ import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import type { UntrustedCertificate } from '@velto/shared/protocol/host';
 import { say } from '@velto/shared/i18n/say';
-import { CLEAR_TEXT_REFUSAL, isClearOverNetwork } from '../../../shared/server-url.ts';
+import { isClearOverNetwork } from '../../../shared/server-url.ts';
 import { openSecureSocket, UntrustedCertificateError } from './secure-socket.ts';
 
 export type RemoteConnection =
@@ -18,7 +18,7 @@ export async function connectToRemote(
   acceptedFingerprint?: string,
 ): Promise<RemoteConnection> {
   // No window could follow: the pages' content policy forbids such an address.
-  if (isClearOverNetwork(url)) return { client: null, error: CLEAR_TEXT_REFUSAL };
+  if (isClearOverNetwork(url)) return { client: null, error: say('engine.server.clearText').words };
   let failure: unknown;
   const openLine = () =>
     openSecureSocket(url, acceptedFingerprint).catch((error: unknown) => {

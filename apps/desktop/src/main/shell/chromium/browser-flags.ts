@@ -20,8 +20,6 @@ interface BrowserFlagOptions {
   proxy?: ProxyRules | null;
   /** A proxy that nothing gets past, and which knows the other one. */
   gate?: string;
-  /** SHA-256 of the public key of a server whose certificate is accepted, in base64. */
-  acceptedServerKey?: string;
 }
 
 const ALWAYS = [
@@ -71,11 +69,7 @@ function enabledFeatures(profile: PageProfile): string[] {
 }
 
 export function browserFlags(options: BrowserFlagOptions): string[] {
-  const frownedOn = [
-    ...(options.asRoot ? ['--no-sandbox'] : []),
-    ...(options.acceptedServerKey ? [`--ignore-certificate-errors-spki-list=${options.acceptedServerKey}`] : []),
-    ...portFlags(options),
-  ];
+  const frownedOn = [...(options.asRoot ? ['--no-sandbox'] : []), ...portFlags(options)];
   return [
     ...ALWAYS,
     // From an administrator's terminal it would start itself anew as the user, and leave our pipe behind.

@@ -209,7 +209,7 @@ export class ChromiumShell implements Shell {
   #host(profile: PageProfile): BrowserHost {
     const known = this.#hosts.get(profile);
     if (known) return known;
-    const { executable, folder, visible, debugPort, acceptedServerKey, servedAt, nextRequest } = this.#options;
+    const { executable, folder, visible, debugPort, servedAt, nextRequest } = this.#options;
     const startUrl = startAddress(this.#options.startUrl, profile);
     const profileDir = join(folder, profile);
     const gate = this.#gates.get(profile);
@@ -230,8 +230,6 @@ export class ChromiumShell implements Shell {
           visible,
           asRoot: process.getuid?.() === 0,
           debugPort,
-          // The browser accepts this key for every site, so the one that visits sites must not know it.
-          acceptedServerKey: profile === 'app' ? acceptedServerKey : undefined,
           // By itself the browser goes straight to this machine, where the application's pages and server are.
           proxy: this.#proxy,
           gate: gate?.address,

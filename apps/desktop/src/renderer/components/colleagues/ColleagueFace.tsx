@@ -3,7 +3,7 @@ import { IconButton } from '@velto/ui';
 import { Camera, User } from 'lucide-react';
 import { useState, type ChangeEvent } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useActiveWorkspace } from '../../context/AppShellContext.tsx';
+import { useIsWorkElsewhere } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { useSavedField } from '../info/use-saved-field.ts';
 import { failWith } from '../ui/show-failure.ts';
@@ -45,7 +45,7 @@ export function ColleagueFace(props: ColleagueFaceProps) {
   const { colleague, workspaceId } = props;
   const { t } = useTranslation();
   // The dialog names a file of this machine, which a server elsewhere can't read.
-  const canChoose = !useActiveWorkspace()?.remoteServer;
+  const canChoose = !useIsWorkElsewhere();
   const [isBusy, setBusy] = useState(false);
   const choose = async () => {
     const [path] = await desktopApi().openFileDialog();

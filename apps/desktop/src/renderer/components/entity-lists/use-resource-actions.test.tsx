@@ -6,6 +6,7 @@ import { useResourceActions } from './use-resource-actions.tsx';
 
 it('a skill whose folder is called "c#" opens in a window of its own', () => {
   onTestFinished(cleanup);
+  vi.stubGlobal('desktopAPI', { isThinClient: () => false });
   const onOpenUrl = vi.fn<(url: string) => void>();
   const shell = { workspaces: [], activeWorkspaceId: 'w', onOpenUrl } as unknown as AppShellContextType;
   const { result } = renderHook(() => useResourceActions('skill'), {

@@ -6,7 +6,7 @@ import { buildRouteFromNavigationState, parseRouteToNavigationState } from '../.
 import { skillSelection, sourceSelection } from '../../atoms/entities/entity-selection.ts';
 import { focusedPanelRouteAtom } from '../../atoms/panel-stack.ts';
 import { sendResourceAtom } from '../../atoms/shell.ts';
-import { useActiveWorkspace, useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useAppShellContext, useIsWorkElsewhere } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { removeFromSelection } from '../../lib/multi-select.ts';
 import { navigate } from '../../lib/navigate.ts';
@@ -42,7 +42,7 @@ export function useResourceActions(kind: keyof typeof KINDS) {
   const { t } = useTranslation();
   const store = useStore();
   const { activeWorkspaceId, workspaces, onOpenUrl } = useAppShellContext();
-  const isRemote = Boolean(useActiveWorkspace()?.remoteServer);
+  const isRemote = useIsWorkElsewhere();
   const [renamed, setRenamed] = useState<Resource>();
   const { rename, remove, selection, failedKey } = KINDS[kind];
 

@@ -101,7 +101,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   const drafts = useDrafts();
   const isCompactMode = useCompactMode();
   const { slug = '', remoteServer } = workspaces.find(({ id }) => id === workspaceId) ?? {};
-  const isRemote = Boolean(remoteServer);
+  const isRemote = Boolean(remoteServer) || desktopApi().isThinClient();
   const operations = useSessionOperations(workspaceId, slug, drafts.hasDraft);
   const data = useWorkspaceData(workspaceId, llmConnections);
   const { showSessionNotification: notify, showRouteNotification } = useNotifications(workspaceId);

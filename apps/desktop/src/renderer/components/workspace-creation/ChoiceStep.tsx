@@ -1,7 +1,9 @@
 import type { RemoteServerConfig } from '@velto/shared/config/types';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { Cloud, FolderOpen, FolderPlus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { ChoiceCard } from '../ui/step-form.tsx';
 import { AddWorkspaceContainer } from './primitives.tsx';
 
@@ -24,6 +26,7 @@ export function ChoiceStep({ onChoose }: { onChoose: (step: CreationStep) => voi
   const { t } = useTranslation();
   const [showsRemote, setShowsRemote] = useState(false);
   useEffect(() => {
+    if (!desktopApi().isChannelAvailable(RPC_CHANNELS.remote.TEST_CONNECTION)) return undefined;
     // With or without Shift, since GNOME keeps the former for itself. By position, since Option changes the letter.
     const toggle = (event: KeyboardEvent) => {
       if (event.code !== 'KeyR' || !event.altKey || !(event.ctrlKey || event.metaKey)) return;

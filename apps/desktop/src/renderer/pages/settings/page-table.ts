@@ -1,3 +1,4 @@
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { ComponentType } from 'react';
 import type { SettingsSubpage } from '../../../shared/settings-pages.ts';
 import { getSettingsItems, type SettingsMenuItem } from '../../../shared/settings-registry.ts';
@@ -29,4 +30,6 @@ export const getSettingsPageComponent = (id: SettingsSubpage): ComponentType => 
 
 /** What the navigator and the menus list. */
 export const getOfferedSettingsItems = (): SettingsMenuItem[] =>
-  getSettingsItems(desktopApi().isEmbeddedServerEnabled());
+  getSettingsItems(
+    desktopApi().isEmbeddedServerEnabled() && desktopApi().isChannelAvailable(RPC_CHANNELS.settings.GET_SERVER_CONFIG),
+  );

@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next';
 import { routes } from '../../../../shared/routes.ts';
 import type { SettingsSubpage } from '../../../../shared/settings-pages.ts';
 import { newLabelAtom } from '../../../atoms/shell.ts';
-import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext, useIsWorkElsewhere } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate } from '../../../lib/navigate.ts';
 import { placeInWorkspace } from '../../../lib/place-in-workspace.ts';
@@ -127,13 +127,14 @@ export function LabelsMenu({ label }: { label?: { id: string; name: string; onDe
 export function EditViewsItem() {
   const { t } = useTranslation();
   const workspace = useActiveWorkspace();
+  const isWorkElsewhere = useIsWorkElsewhere();
   const { onOpenFileExternal } = usePlatform();
   const edit = () => workspace && onOpenFileExternal?.(placeInWorkspace(workspace, 'views.json'));
   return (
     <MenuEntry
       icon={Settings2}
       label={t('sidebarMenu.editViews')}
-      disabled={!workspace || Boolean(workspace.remoteServer)}
+      disabled={!workspace || isWorkElsewhere}
       onClick={edit}
     />
   );

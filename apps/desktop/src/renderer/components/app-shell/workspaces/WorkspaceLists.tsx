@@ -40,7 +40,9 @@ function WorkspaceButtons({ choice, onDone }: { choice: WorkspaceChoice; onDone:
   };
   return (
     <>
-      <IconButton icon={<Trash2 />} label={t('workspace.removeWorkspace')} onClick={press(choice.remove)} />
+      {choice.remove && (
+        <IconButton icon={<Trash2 />} label={t('workspace.removeWorkspace')} onClick={press(choice.remove)} />
+      )}
       {!choice.problemKey && (
         <IconButton
           icon={<AppWindow />}
@@ -75,7 +77,7 @@ export function WorkspaceMenuItems({ facts, onDone }: ListProps) {
           aria-current={choice.isActive || undefined}
           className="group h-9 py-0"
           onClick={(event) => choice.open(event.metaKey || event.ctrlKey)}
-          onKeyDown={({ key }) => key === 'Delete' && !choice.isActive && choice.remove()}
+          onKeyDown={({ key }) => key === 'Delete' && choice.remove?.()}
         >
           <WorkspaceLabel choice={choice} />
           <span data-touch-reveal className="-mr-1 flex opacity-0 group-data-highlighted:opacity-100 empty:hidden">

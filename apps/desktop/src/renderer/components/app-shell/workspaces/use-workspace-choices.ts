@@ -56,7 +56,7 @@ export function useWorkspaceChoices({ unread, activeProblemKey }: SwitcherFacts)
       problemKey,
       hasUnread,
       open,
-      remove: () => remove(workspace),
+      remove: remove && !isActive ? () => remove(workspace) : undefined,
     };
   });
   return { choices, add: () => showCreation({}) };

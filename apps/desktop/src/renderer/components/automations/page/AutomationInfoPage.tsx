@@ -1,7 +1,7 @@
 import { escapeHidden } from '@velto/ui';
 import { Pause, Play, TriangleAlert } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
-import { useActiveWorkspace } from '../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useIsWorkElsewhere } from '../../../context/AppShellContext.tsx';
 import { describeCron, describeNextRuns } from '../../../lib/automations/cron.ts';
 import type { AutomationListItem, ExecutionEntry, TestResult } from '../../../lib/automations/types.ts';
 import { MODE_KEYS } from '../../chat-input/index.ts';
@@ -30,7 +30,7 @@ export interface AutomationInfoPageProps extends AutomationMenuActions, Pick<Aut
 function When({ event, matcher, cron, timezone, conditions }: AutomationListItem) {
   const { t } = useTranslation();
   const lines = flattenConditions(conditions);
-  const defaultZone = useActiveWorkspace()?.remoteServer ? 'automations.serverZone' : 'automations.systemDefault';
+  const defaultZone = useIsWorkElsewhere() ? 'automations.serverZone' : 'automations.systemDefault';
   return (
     <Info_Table labelWidth={LABEL_WIDTH}>
       <Info_Table.Row label={t('automations.phase.event')}>

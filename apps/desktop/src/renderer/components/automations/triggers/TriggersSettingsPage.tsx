@@ -2,7 +2,7 @@ import type { TriggerInput, TriggerView } from '@velto/shared/protocol/automatio
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
-import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext, useIsWorkElsewhere } from '../../../context/AppShellContext.tsx';
 import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { useInterval } from '../../../lib/use-interval.ts';
@@ -23,7 +23,8 @@ function useTriggers() {
   const remote = useActiveWorkspace()?.remoteServer;
   const { value, error, isLoading, reload } = useAnswer(async () => {
     const api = desktopApi();
-    const listening = remote ? serverAt(remote.url) : api.getServerStatus().then(ownServer, () => undefined);
+    const { mode, url } = await api.getTransportConnectionState();
+    const listening = mode === 'remote' ? serverAt(url) : api.getServerStatus().then(ownServer, () => undefined);
     const [triggers, server] = await Promise.all([api.getTriggers(workspaceId), listening]);
     return { triggers, server };
   });
@@ -45,7 +46,7 @@ function useTriggers() {
 export function TriggersSettingsPage() {
   const { t } = useTranslation();
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
-  const isRemote = Boolean(useActiveWorkspace()?.remoteServer);
+  const isRemote = useIsWorkElsewhere();
   const { triggers, server, addressOf, load } = useTriggers();
   const [dialog, setDialog] = useState<{ editing?: TriggerInput }>();
   const [revealed, setRevealed] = useState<{ id: string; secret: string }>();

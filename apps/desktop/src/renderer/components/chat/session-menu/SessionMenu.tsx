@@ -18,7 +18,7 @@ import {
 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import type { SessionMeta } from '../../../atoms/sessions/sessions.ts';
-import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
+import { useAppShellContext, useIsWorkElsewhere } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { getFileManagerName } from '../../../lib/platform.ts';
@@ -63,7 +63,7 @@ function OpeningItems({ id }: { id: string }) {
   const { activeWorkspaceId, isCompactMode } = useAppShellContext();
   const { showInFinder, copyPath } = useSessionActions();
   // The server would open it on its own screen.
-  const isRemote = Boolean(useActiveWorkspace()?.remoteServer);
+  const isRemote = useIsWorkElsewhere();
   const openWindow = () => void desktopApi().openSessionInNewWindow(activeWorkspaceId, id).catch(showFailure);
   return (
     <>

@@ -47,8 +47,6 @@ export function AppSettingsPage() {
   const { t } = useTranslation();
   const api = desktopApi();
   const isClassic = useClassicMode();
-  // A thin client's server may run without windows, and can change none of these.
-  const isDesktop = api.isChannelAvailable(RPC_CHANNELS.notification.SET_ENABLED);
   const notifications = useSwitch('notificationsEnabled');
   const keepAwake = useSwitch('keepAwakeWhileRunning');
   const proxy = useSetting({
@@ -56,17 +54,17 @@ export function AppSettingsPage() {
     read: () => api.getNetworkProxy().then(toProxyForm),
     write: (form) => api.setNetworkProxy(toProxySettings(form)),
   });
+  // They are of the server's machine, which lets no thin client change them.
+  const isOwnServer = api.isChannelAvailable(RPC_CHANNELS.settings.SET_NETWORK_PROXY);
   return (
-    <SettingsPage id="app" needs={isDesktop ? [notifications, keepAwake, proxy] : []}>
+    <SettingsPage id="app" needs={isOwnServer ? [notifications, keepAwake, proxy] : [notifications]}>
       <SettingsCardSection title={t('settings.app.general')}>
-        {isDesktop && (
-          <StoredToggle
-            setting={notifications}
-            label={t('settings.app.notifications')}
-            description={t('settings.app.notificationsDesc')}
-          />
-        )}
-        {isDesktop && (
+        <StoredToggle
+          setting={notifications}
+          label={t('settings.app.notifications')}
+          description={t('settings.app.notificationsDesc')}
+        />
+        {isOwnServer && (
           <StoredToggle
             setting={keepAwake}
             label={t('settings.app.keepAwake')}
@@ -80,7 +78,7 @@ export function AppSettingsPage() {
           onCheckedChange={setClassicModeEnabled}
         />
       </SettingsCardSection>
-      {isDesktop && <ProxySection proxy={proxy} />}
+      {isOwnServer && <ProxySection proxy={proxy} />}
       <About />
     </SettingsPage>
   );

@@ -24,14 +24,13 @@ it.each([
 ])('offers another check for updates after a failure %s', async (_name, found) => {
   open({
     getNotificationsEnabled: async () => true,
-    setNotificationsEnabled: async () => undefined,
     getUpdateInfo: async () => ({ currentVersion: '1.0.0', downloadState: 'error', downloadProgress: 0, ...found }),
   });
   expect(await screen.findByRole('button', { name: 'Check for updates' })).toBeTruthy();
 });
 
-it('shows a thin client of a server without windows what is left to set', async () => {
-  open({});
+it('shows a thin client what is left to set', async () => {
+  open({ getNotificationsEnabled: async () => true });
   expect(await screen.findByRole('switch', { name: 'Classic mode' })).toBeTruthy();
-  expect(screen.getAllByRole('switch')).toHaveLength(1);
+  expect(screen.getAllByRole('switch')).toHaveLength(2);
 });

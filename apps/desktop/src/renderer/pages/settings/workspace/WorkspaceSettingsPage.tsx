@@ -33,6 +33,7 @@ function RemovalSection() {
   const { t } = useTranslation();
   const workspace = useActiveWorkspace();
   const remove = useWorkspaceRemoval();
+  if (!remove) return null;
   return (
     <SettingsCardSection variant="danger" title={t('workspace.removeWorkspace')}>
       <SettingsRow label={workspace?.name} description={t('settings.workspace.removeDesc')}>
