@@ -1,4 +1,4 @@
-import { spawn, type ChildProcess } from 'node:child_process';
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { createNodeClient } from '@velto/server-core/transport/node-client';
@@ -25,8 +25,15 @@ export interface TestServer {
   stop(): Promise<void>;
 }
 
-const runScript = (script: string, args: string[], env: Record<string, string>): ChildProcess =>
-  spawn(process.execPath, [join(ROOT, script), ...args], { cwd: ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
+/** In a container, neither side sees the other's processes. */
+const CONTAINER = ['unshare', '--pid', '--fork', '--kill-child', '--mount-proc'];
+
+export const canContain = (): boolean => spawnSync(CONTAINER[0]!, [...CONTAINER.slice(1), 'true']).status === 0;
+
+function runScript(script: string, args: string[], env: Record<string, string>, within: string[] = []): ChildProcess {
+  const [program, ...rest] = [...within, process.execPath, join(ROOT, script), ...args] as [string, ...string[]];
+  return spawn(program, rest, { cwd: ROOT, env, stdio: ['ignore', 'pipe', 'pipe'] });
+}
 
 /** Gives the home a connection to a fake model, as if the user had entered a key. */
 export async function seedConnection(
@@ -42,14 +49,14 @@ export async function seedConnection(
   if (code !== 0) throw new Error(`The connection could not be saved: ${output}`);
 }
 
-/** Runs the headless server as a process of its own in the given home. */
-export async function startTestServer(home: TestHome, env: Record<string, string> = {}): Promise<TestServer> {
-  const child = runScript('packages/server-core/src/main.js', [], {
-    ...home.env,
-    VELTO_SERVER_TOKEN: TOKEN,
-    VELTO_RPC_PORT: '0',
-    ...env,
-  });
+/** Runs the headless server as a process of its own in the given home. One in a container can only be killed. */
+export async function startTestServer(
+  home: TestHome,
+  env: Record<string, string> = {},
+  isContained = false,
+): Promise<TestServer> {
+  const settings = { ...home.env, VELTO_SERVER_TOKEN: TOKEN, VELTO_RPC_PORT: '0', ...env };
+  const child = runScript('packages/server-core/src/main.js', [], settings, isContained ? CONTAINER : []);
   const exited = once(child, 'exit');
   let output = '';
   const url = await new Promise<string>((resolve, reject) => {
@@ -83,6 +90,6 @@ export async function startTestServer(home: TestHome, env: Record<string, string
       return client;
     },
     kill: () => end('SIGKILL'),
-    stop: () => end('SIGTERM'),
+    stop: () => end(isContained ? 'SIGKILL' : 'SIGTERM'),
   };
 }

@@ -8,6 +8,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readToChange } from '../workspaces/read-to-change.ts';
+import { mergeJson } from '../utils/merge-json.ts';
 import { readName } from '../utils/read-name.ts';
 import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
@@ -84,9 +85,11 @@ export function listViews(root: string): ViewConfig[] {
   });
 }
 
-export function saveViews(root: string, views: ViewConfig[]): void {
+/** Made from the list `given`, in whose place there may be another by now. */
+export function saveViews(root: string, views: ViewConfig[], given?: ViewConfig[]): void {
   readToChange(root, VIEWS_FILE, isRecord);
-  saveViewsConfig(root, { version: 1, views });
+  const merged = given ? (mergeJson(given, views, listViews(root)) as ViewConfig[]) : views;
+  saveViewsConfig(root, { version: 1, views: merged });
 }
 
 /** Views were once kept beside the labels, as "smart labels". */

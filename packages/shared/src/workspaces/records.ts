@@ -4,6 +4,7 @@ import { isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS } from '../icons/constants.ts';
 import { TEMPORARY_FILE_PATTERN } from '../utils/disk/files.ts';
 import { isFreeFolder, namesIn } from '../utils/disk/names-in.ts';
+import { noteRead } from '../utils/disk/read-in-step.ts';
 import { removeLargeWorkspaceFolder, removeWorkspaceFolder, type Removal } from '../utils/disk/remove-folder.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import {
@@ -98,6 +99,8 @@ export function findFreeName(root: string, kind: RecordKind, wanted: string, isT
   const folder = getRecordsPath(root, kind);
   let name = wanted;
   for (let number = 2; isTaken(name) || !isFreeFolder(join(folder, name)); number++) name = `${wanted}-${number}`;
+  // Another computer may take it in this very moment.
+  noteRead(join(folder, name, KINDS[kind].file), null);
   return name;
 }
 

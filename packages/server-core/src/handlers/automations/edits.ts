@@ -40,11 +40,11 @@ export async function withAutomationMatcher(root: string, address: MatcherAddres
     const events = isRecord(file.automations) ? file.automations : {};
     const stored = events[eventName];
     const matchers: unknown[] = Array.isArray(stored) ? stored : [];
-    const matcher = Number.isInteger(index) ? matchers[index] : undefined;
-    if (!isRecord(matcher) || (matcherId && matcher.id !== matcherId)) {
-      throw new Error(`Invalid automation reference: ${eventName}[${index}]`);
-    }
-    matchers.splice(index, 1, ...edit(matcher));
+    // Since the window read the file, somebody may have put others before it, or taken some away.
+    const place = matcherId ? matchers.findIndex((matcher) => isRecord(matcher) && matcher.id === matcherId) : index;
+    const matcher = Number.isInteger(place) ? matchers[place] : undefined;
+    if (!isRecord(matcher)) throw new Error(`Invalid automation reference: ${eventName}[${index}]`);
+    matchers.splice(place, 1, ...edit(matcher));
     if (matchers.length === 0) delete events[eventName];
     giveMissingIds(file);
     return true;

@@ -3,13 +3,19 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { makeFolder } from './make-folder.ts';
 import { isAwaited, noteWrite } from './awaited-writes.ts';
-import { atomicWriteFile, atomicWriteFileSync, createFile, stampOfFile } from './files.ts';
+import { createFile, stampOfFile } from './files.ts';
 import { namesIn } from './names-in.ts';
+import { noteRead, noteSaved, readInStep } from './read-in-step.ts';
+import { type Origin, saveOver, saveOverSync, underFileLock } from './save-over.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
 import { noteOwnWrite } from './watched-files.ts';
 
-type Change = NonNullable<ReturnType<typeof unwritten.get>>;
+interface Change {
+  text: string | null;
+  number: number;
+  origin: Origin;
+}
 
 interface Batch {
   /** By path, in the order of the changes. */
@@ -51,7 +57,9 @@ export class FileQueue {
   #change(path: string, text: string | null): void {
     const last = this.#batches.at(-1);
     const { changes, written } = last && !last.isWriting ? last : this.#open();
-    const change = { text, number: ++changeCount };
+    const origin = changes.has(path) ? changes.get(path)!.origin : readInStep(path);
+    const change = { text, number: ++changeCount, origin };
+    noteSaved(path, text);
     // To the end: it may speak of what was changed since.
     changes.delete(path);
     changes.set(path, change);
@@ -75,7 +83,7 @@ export class FileQueue {
       batch.isWriting = true;
       for (const [path, change] of changes) {
         if (change.text === null) await rm(path, { force: true });
-        else await atomicWriteFile(path, change.text);
+        else await saveOver(path, change.text, change.origin);
         forget(path, change);
       }
     } finally {
@@ -121,10 +129,16 @@ export function filesBelow(folder: string): string[] {
  */
 export function saveTextFile(path: string, text: string): void {
   noteOwnWrite(path, text);
-  if (unwritten.has(path) || (isAwaited() && existsSync(path))) filesIn(path).write(path, text);
-  // A new one has to be there for whoever lists its folder.
-  else if (isAwaited()) noteWrite(orTakeAway(path, createFile(path, text)));
-  else atomicWriteFileSync(path, text);
+  if (!unwritten.has(path) && !isAwaited()) noteSaved(path, saveOverSync(path, text, readInStep(path)));
+  else if (unwritten.has(path) || existsSync(path) || !tryCreate(path, text)) filesIn(path).write(path, text);
+}
+
+/** A new file has to be there for whoever lists its folder. False when another computer has made it meanwhile. */
+function tryCreate(path: string, text: string): boolean {
+  noteRead(path, null);
+  const created = underFileLock(path, () => !existsSync(path) && createFile(path, text));
+  if (created) noteWrite(orTakeAway(path, created));
+  return created !== false;
 }
 
 /** Whoever is told that a thing could not be made must not find it there. */

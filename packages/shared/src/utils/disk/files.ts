@@ -16,6 +16,7 @@ import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { createKeyedMutex } from '../keyed-mutex.ts';
+import { noteRead } from './read-in-step.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
 
@@ -30,19 +31,22 @@ export function safeJsonParse(text: string): unknown {
 
 /** Nothing for a file that is missing; any other failure is thrown. */
 export function readTextFile(path: string): string | undefined {
-  const coming = unwritten.get(path);
-  if (coming) return coming.text ?? undefined;
   try {
-    return readFileSync(path, 'utf8');
+    if (unwritten.get(path)?.text !== null) return readText(path);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined;
-    throw error;
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
   }
+  noteRead(path, null);
+  return undefined;
 }
 
-export function readJsonFileSync(path: string): unknown {
-  return safeJsonParse(unwritten.get(path)?.text ?? readFileSync(path, 'utf8'));
+function readText(path: string): string {
+  const text = unwritten.get(path)?.text ?? readFileSync(path, 'utf8');
+  noteRead(path, text);
+  return text;
 }
+
+export const readJsonFileSync = (path: string): unknown => safeJsonParse(readText(path));
 
 /** Nothing for a file that is missing or damaged. */
 export function tryReadJsonFileSync(path: string): unknown {
@@ -142,7 +146,7 @@ function planWrite(path: string, newMode?: number) {
 }
 
 /** A rename onto a link would replace the link; people keep their settings elsewhere and link them here. */
-function followLink(path: string): string {
+export function followLink(path: string): string {
   return attempt(() => realpathSync(path), path);
 }
 
