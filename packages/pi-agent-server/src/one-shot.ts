@@ -1,3 +1,4 @@
+import { getSupportedThinkingLevels } from '@earendil-works/pi-ai';
 import type { LLMQueryRequest, LLMQueryResult } from '@velto/shared/agent/backend/types';
 import type { Models } from './models.ts';
 
@@ -30,6 +31,12 @@ const takesTemperature = ({ api, reasoning, compat }: ReturnType<Models['find']>
   !(reasoning && /^(?:openai|azure-openai)-/.test(api)) &&
   (compat as { supportsTemperature?: boolean } | undefined)?.supportsTemperature !== false;
 
+/** Some can't do without thinking. Left alone they think at length, and a short answer would find no tokens left. */
+function leastThinking(model: ReturnType<Models['find']>) {
+  const [least] = getSupportedThinkingLevels(model);
+  return least === 'off' ? undefined : least;
+}
+
 /** One question beside the conversation, without tools. */
 export async function askOnce(models: Models, name: string, request: LLMQueryRequest): Promise<LLMQueryResult> {
   const { prompt, maxTokens, temperature } = request;
@@ -39,6 +46,7 @@ export async function askOnce(models: Models, name: string, request: LLMQueryReq
     { systemPrompt: instructionsOf(request), messages: [{ role: 'user', content: prompt, timestamp: Date.now() }] },
     {
       maxTokens,
+      reasoning: leastThinking(model),
       ...(takesTemperature(model) && { temperature }),
       transport: 'sse',
       // Amazon's client has a `fetch` of its own, and refuses any other.

@@ -75,9 +75,11 @@ export interface PiModelInfo {
 }
 
 export interface PiProviderModels {
-  /** Dearest first: at most the ten dearest and the ten cheapest. */
+  /** Dearest first: at most the ten dearest and the ten cheapest, and the suggested ones. */
   models: PiModelInfo[];
   totalCount: number;
+  /** The ids of a best, a usual and a cheap one. */
+  suggested?: string[];
 }
 
 export interface PiApiKeyProvider {

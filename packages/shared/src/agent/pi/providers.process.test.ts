@@ -64,6 +64,23 @@ test("the small model answers also where it speaks another API than the chat's m
   expect(await agent.runMiniCompletion('A title')).toBe('Hello from the fake model.');
 });
 
+test('a small model that always thinks is asked to think little', async () => {
+  const fake = await startFakeResponses();
+  const store = getCredentialManager();
+  await store.setLlmApiKey('thinking', SECRET);
+  const runtime = { piAuthProvider: 'openai', baseUrl: fake.url, customEndpoint: undefined };
+  const models = { model: 'pi/gpt-5.6-sol', miniModel: 'pi/gpt-5-mini' };
+  const agent = pi.createAgent(
+    { id: 'thinking' },
+    { connectionSlug: 'thinking', authType: 'api_key', ...models, runtime },
+  );
+  onTestFinished(async () => {
+    await Promise.all([agent.disposeForRestart(), store.deleteLlmCredentials('thinking'), fake.close()]);
+  });
+  await agent.runMiniCompletion('A title');
+  expect(fake.requests.at(-1)?.body).toMatchObject({ model: 'gpt-5-mini', reasoning: { effort: 'minimal' } });
+});
+
 test('a chat goes on with a sign-in that was renewed elsewhere, also within a turn', async () => {
   const fake = await startFakeOpenAi();
   const store = getCredentialManager();

@@ -4,7 +4,7 @@
  */
 import type { LlmAuthType } from '../../credentials/types.ts';
 import { ANTHROPIC_MODELS, fromBedrockNativeId, type ModelDefinition } from '../models.ts';
-import { getPiProviderLabel, PI_PREFERRED_DEFAULTS } from '../models/models-providers.ts';
+import { getPiProviderLabel, PI_PREFERRED_DEFAULTS, USUAL_PREFERRED } from '../models/models-providers.ts';
 import { isLoopbackHost } from '../../utils/network/loopback.ts';
 import { serverOf } from '../../utils/network/server-of.ts';
 
@@ -143,7 +143,8 @@ export function registerPiModelResolver(resolver: PiModelResolver): void {
 const withDottedVersion = (id: string) => id.replace(/-(\d{1,2})-(\d{1,2})(?=-|$)/g, '-$1.$2');
 
 function preferredRank(modelId: string, preferred: readonly string[]): number {
-  const id = modelId.replace(/^pi\//, '');
+  // Those that serve the models of many makers write the maker in front.
+  const id = modelId.split('/').at(-1)!.toLowerCase();
   const stems = preferred.map(withDottedVersion);
   const rankOf = (name: string) => {
     const candidate = withDottedVersion(name);
@@ -171,9 +172,9 @@ export function getDefaultModelsForConnection(providerType: string, piAuthProvid
   if (providerType === 'cursor') return [CURSOR_MODEL];
   if (providerType !== 'pi') return [...ANTHROPIC_MODELS];
   const models = resolvePiModels(piAuthProvider);
-  const preferred =
-    piAuthProvider && Object.hasOwn(PI_PREFERRED_DEFAULTS, piAuthProvider) && PI_PREFERRED_DEFAULTS[piAuthProvider];
-  if (!preferred) return models;
+  if (!piAuthProvider) return models;
+  const hasOwnList = Object.hasOwn(PI_PREFERRED_DEFAULTS, piAuthProvider);
+  const preferred = hasOwnList ? PI_PREFERRED_DEFAULTS[piAuthProvider]! : USUAL_PREFERRED;
   return models.toSorted((a, b) => preferredRank(a.id, preferred) - preferredRank(b.id, preferred));
 }
 
@@ -202,7 +203,8 @@ export function modelSetEquals(a: readonly string[], b: readonly string[]): bool
 }
 
 const LARGE_MODELS = /(^|[-/.])(pro|opus|fable|astra|sol|terra|large|max|ultra|cyber)([-.]|$)/;
-const SPECIAL_MODELS = /(^|[-/.])(image|audio|live|tts|realtime|embedding)([-.]|$)/;
+/** "Contributor" models cost little since their maker learns from what they are sent. */
+const SPECIAL_MODELS = /(^|[-/.])(image|audio|live|tts|realtime|embedding|contributor)([-.]|$)/;
 
 /** Models too dear or too special for side jobs, also where a brand such as "gemini" happens to contain "mini". */
 export function isDeniedMiniModelId(modelId: string, _piAuthProvider?: string): boolean {
@@ -213,6 +215,12 @@ export function isDeniedMiniModelId(modelId: string, _piAuthProvider?: string): 
 
 /** As words of their own: "ministral" is a brand. */
 const SMALL_MODELS = /(^|[^a-z])(mini|haiku|flash)([^a-z]|$)/;
+
+/** Bedrock refuses the profile of another part of the world; "global" ones are open to all. */
+function bedrockRegionOf(model: ConnectionModel | undefined): string | undefined {
+  const [, region] = /^(?:pi\/)?([a-z]{2}|apac)\./.exec(model ? connectionModelId(model) : '') ?? [];
+  return region;
+}
 
 /** A stored list may be older than the prices. */
 function priceFinder({ piAuthProvider, providerType }: Pick<LlmConnection, 'providerType' | 'piAuthProvider'>) {
@@ -232,8 +240,12 @@ export function findSmallModel(
   const limit = own === undefined ? Infinity : (priceOf(own) ?? Infinity);
   const searchText = (model: ConnectionModel) =>
     (typeof model === 'string' ? model : `${model.id} ${model.name} ${model.shortName}`).toLowerCase();
+  const isReachable = (model: ConnectionModel) => [undefined, bedrockRegionOf(own)].includes(bedrockRegionOf(model));
   const allowed = models.filter(
-    (model) => !isDeniedMiniModelId(connectionModelId(model), piAuthProvider) && (priceOf(model) ?? 0) <= limit,
+    (model) =>
+      !isDeniedMiniModelId(connectionModelId(model), piAuthProvider) &&
+      (priceOf(model) ?? 0) <= limit &&
+      isReachable(model),
   );
   const small = allowed.find((model) => SMALL_MODELS.test(searchText(model)));
   const [cheapest] = allowed

@@ -49,9 +49,12 @@ test('offers providers that take a key, the well-known ones first', () => {
 });
 
 test('shows the dearest and the cheapest models of a large provider', () => {
-  const { models, totalCount } = getPiProviderModels('openrouter');
+  installPiModelResolver();
+  const { models, totalCount, suggested } = getPiProviderModels('openrouter');
   expect(totalCount).toBeGreaterThan(100);
-  expect(models).toHaveLength(20);
+  expect(models.length).toBeLessThanOrEqual(23);
+  expect(models.map(({ id }) => id)).toEqual(expect.arrayContaining(suggested!));
+  expect(suggested?.[0]).toBe('pi/anthropic/claude-sonnet-5');
   expect(models.map((model) => model.costInput)).toEqual(
     models.map((model) => model.costInput).toSorted((a, b) => b - a),
   );
@@ -68,6 +71,9 @@ describe('default models', () => {
     ['google', 'pi/gemini-3.6-flash'],
     ['kimi-coding', 'pi/kimi-for-coding'],
     ['github-copilot', 'pi/claude-sonnet-4.6'],
+    ['azure', 'pi/gpt-5.6-sol'],
+    ['vercel-ai-gateway', 'pi/anthropic/claude-sonnet-5'],
+    ['huggingface', 'pi/zai-org/GLM-5.3'],
   ])('of %s begin with %s', (provider, id) => {
     installPiModelResolver();
     expect(getDefaultModelForConnection('pi', provider)).toBe(id);
@@ -78,6 +84,15 @@ describe('default models', () => {
     registerPiModelResolver(() => ids.map((id) => piModelToDefinition({ id: id.slice(3), name: id, ...library })));
     const ranked = getDefaultModelsForConnection('pi', 'amazon-bedrock').map((model) => model.id);
     expect(ranked).toEqual([ids[2], ids[1], ids[0]]);
+  });
+
+  test('cost no fortune with any provider', () => {
+    installPiModelResolver();
+    const priceOf = (provider: string) => getDefaultModelsForConnection('pi', provider)[0]?.price ?? 0;
+    const dear = providerLibrary()
+      .getBuiltinProviders()
+      .filter((provider) => priceOf(provider) >= 35);
+    expect(dear).toEqual([]);
   });
 
   test('are none in a window, where nobody can ask the library', () => {
@@ -97,6 +112,17 @@ test.each([
   const models = getDefaultModelsForConnection(providerType, piAuthProvider);
   expect(findSmallModel({ providerType: providerType as 'pi', piAuthProvider, models })).toMatch(expected);
 });
+
+test.each(['us', 'eu', 'global'])(
+  'small jobs of a Bedrock connection in "%s" stay in that part of the world',
+  (region) => {
+    installPiModelResolver();
+    const models = getDefaultModelsForConnection('pi', 'amazon-bedrock');
+    const defaultModel = `pi/${region}.anthropic.claude-opus-4-8`;
+    const small = findSmallModel({ providerType: 'pi', piAuthProvider: 'amazon-bedrock', models, defaultModel });
+    expect(small).toMatch(new RegExp(`^pi/(${region}|global)\\.anthropic.claude-haiku`));
+  },
+);
 
 test('no small job goes to a dearer model than the chat itself', () => {
   installPiModelResolver();

@@ -3,7 +3,7 @@
  * load, and windows cannot load it at all.
  */
 import type { PiApiKeyProvider, PiModelInfo, PiProviderModels } from '../../protocol/llm-connections.ts';
-import { registerPiModelResolver } from '../llm/llm-connections.ts';
+import { findSmallModel, getDefaultModelsForConnection, registerPiModelResolver } from '../llm/llm-connections.ts';
 import { isDeprecatedClaudeOpus46Model, normalizeDeprecatedModelId, type ModelDefinition } from '../models.ts';
 import { DEFAULT_KEY_PLACEHOLDER, formatProviderName, PI_PROVIDER_DISPLAY } from './models-providers.ts';
 import { providerLibrary } from './provider-library.ts';
@@ -29,12 +29,14 @@ const PI_EXCLUDED_MODELS: ReadonlySet<string> = new Set([
 ]);
 const PI_EXCLUDED_MODEL_PREFIXES = ['gpt-4'];
 
-/** Reached by a sign-in or by cloud credentials, never by a pasted key. */
+/** Reached by a sign-in or by cloud credentials, never by a pasted key alone. */
 const PI_EXCLUDED_PROVIDERS: ReadonlySet<string> = new Set([
   'github-copilot',
   'openai-codex',
   'google-vertex',
   'google-ai-ultra',
+  'cloudflare-ai-gateway',
+  'cloudflare-workers-ai',
 ]);
 
 const LEADING_PROVIDERS = ['anthropic', 'google', 'openai'];
@@ -95,7 +97,7 @@ export function getPiApiKeyProviders(): PiApiKeyProvider[] {
   const rank = (key: string) => (LEADING_PROVIDERS.indexOf(key) + 1 || LEADING_PROVIDERS.length + 1) - 1;
   return providerLibrary()
     .getBuiltinProviders()
-    .filter((key) => !PI_EXCLUDED_PROVIDERS.has(key))
+    .filter((key) => !PI_EXCLUDED_PROVIDERS.has(key) && listLibraryModels(key).length > 0)
     .map((key) => ({
       key,
       ...(PI_PROVIDER_DISPLAY[key] ?? { label: formatProviderName(key), placeholder: DEFAULT_KEY_PLACEHOLDER }),
@@ -108,7 +110,17 @@ export const getPiProviderBaseUrl = (piAuthProvider: string): string | undefined
 
 const PRICED_EACH_END = 10;
 
-/** The dearest and the cheapest models of a provider, from which a user picks three. */
+/** A new connection begins with the first. The dearest of a provider costs ten times as much as its usual one. */
+function suggestModels(piAuthProvider: string): string[] | undefined {
+  const models = getDefaultModelsForConnection('pi', piAuthProvider);
+  const [best, ...others] = models;
+  const cheap = findSmallModel({ providerType: 'pi', piAuthProvider, models });
+  if (!best || !cheap) return undefined;
+  const isLesser = ({ id, price = 0 }: ModelDefinition) => id !== cheap && price <= (best.price ?? Infinity);
+  return [best.id, others.find(isLesser)?.id ?? best.id, cheap];
+}
+
+/** The models of a provider from which a user picks three. */
 export function getPiProviderModels(piAuthProvider: string): PiProviderModels {
   const models = offeredModels(piAuthProvider)
     .map(({ id, name, cost, contextWindow, reasoning }): PiModelInfo => ({
@@ -120,8 +132,10 @@ export function getPiProviderModels(piAuthProvider: string): PiProviderModels {
       reasoning,
     }))
     .toSorted((a, b) => b.costInput - a.costInput || b.costOutput - a.costOutput);
-  const ends = [...models.slice(0, PRICED_EACH_END), ...models.slice(PRICED_EACH_END).slice(-PRICED_EACH_END)];
-  return { models: ends, totalCount: models.length };
+  const suggested = suggestModels(piAuthProvider);
+  const isOffered = ({ id }: PiModelInfo, index: number) =>
+    index < PRICED_EACH_END || index >= models.length - PRICED_EACH_END || suggested?.includes(id);
+  return { models: models.filter(isOffered), totalCount: models.length, ...(suggested && { suggested }) };
 }
 
 /** Lets connections of type "pi" find their models; the main process calls it before it reads any connection. */

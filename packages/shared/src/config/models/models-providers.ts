@@ -36,6 +36,29 @@ const OPENAI_PREFERRED = [
   'gpt-4o',
 ];
 
+const GOOGLE_PREFERRED = [
+  'gemini-3.6-flash',
+  'gemini-3.5-flash',
+  'gemini-3.1-flash-lite',
+  'gemini-2.5-flash',
+  'gemini-2.5-pro',
+];
+
+/**
+ * For providers without a list of their own, most of which serve the models of many makers. The library names those by
+ * the alphabet: a chat would begin with the dearest of all, or with a toy.
+ */
+export const USUAL_PREFERRED = [
+  'claude-sonnet-5',
+  'claude-sonnet-4-6',
+  'gpt-5.6-sol',
+  'gemini-3.6-flash',
+  'glm-5.3',
+  'deepseek-v4-pro',
+  'mistral-large-latest',
+  'muse-spark-1.3',
+];
+
 /**
  * Which models lead a provider's list, as id stems: "gpt-5.5" also stands for "gpt-5.5-…".
  * The first one that the provider lists is the default and the one a new key is tested with, so it must be
@@ -52,7 +75,9 @@ export const PI_PREFERRED_DEFAULTS: Readonly<Record<string, readonly string[]>> 
   ],
   openai: OPENAI_PREFERRED,
   'openai-codex': OPENAI_PREFERRED,
-  google: ['gemini-3.6-flash', 'gemini-3.5-flash', 'gemini-3.1-flash-lite', 'gemini-2.5-flash', 'gemini-2.5-pro'],
+  azure: OPENAI_PREFERRED,
+  google: GOOGLE_PREFERRED,
+  'google-vertex': GOOGLE_PREFERRED,
   deepseek: ['deepseek-v4-pro', 'deepseek-v4-flash'],
   'github-copilot': ['claude-sonnet-4-6', 'gpt-5', 'o4-mini', 'claude-haiku-4-5'],
   xai: ['grok-4.6', 'grok-4.5', 'grok-4.3'],

@@ -9,8 +9,12 @@ export function pickTierDefaults(models: readonly Pick<PiModelInfo, 'id'>[]): Ti
   return [models[0]?.id ?? '', models[middle]?.id ?? '', models.at(-1)?.id ?? ''];
 }
 
-export function resolveTierModels(models: readonly Pick<PiModelInfo, 'id'>[], savedModels: string[] = []): Tiers {
+export function resolveTierModels(
+  models: readonly Pick<PiModelInfo, 'id'>[],
+  savedModels: string[] = [],
+  suggested: readonly string[] = pickTierDefaults(models),
+): Tiers {
   const saved = savedModels.filter(Boolean);
   const keepSaved = (fallback: string, tier: number) => models.find(({ id }) => id === saved[tier])?.id ?? fallback;
-  return pickTierDefaults(models).map(keepSaved) as Tiers;
+  return suggested.map(keepSaved) as Tiers;
 }

@@ -25,10 +25,10 @@ function providerWithTiers(form: KeyForm): string | undefined {
 /** Three of the chosen provider's models; undefined where they must be typed. */
 export function useTiers(form: KeyForm, savedModels?: string[]): TierChoice | undefined {
   const provider = providerWithTiers(form);
-  const models = useAnswerFor(provider, (id) => desktopApi().getPiProviderModels(id))?.models;
+  const { models, suggested } = useAnswerFor(provider, (id) => desktopApi().getPiProviderModels(id)) ?? {};
   const [chosen, setChosen] = useState(savedModels);
   if (!models?.length) return undefined;
-  const tiers = resolveTierModels(models, chosen);
+  const tiers = resolveTierModels(models, chosen, suggested);
   return { models, tiers, choose: (tier, id) => setChosen(tiers.with(tier, id)) };
 }
 
