@@ -81,9 +81,9 @@ async function startMcpSignIn(mcpUrl: string, callbackPort: number | undefined, 
   return orFailure(logger, '[Onboarding:Main] MCP OAuth prepare failed', async () => {
     const prepared = await prepareMcpOAuth(mcpUrl, { callbackPort });
     // Named one by one: a registered client's secret stays here.
-    const { authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri } = prepared;
+    const { authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri, resource } = prepared;
     logger.info('[Onboarding:Main] MCP OAuth prepared, returning authUrl to client');
-    return { success: true, authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri };
+    return { success: true, authUrl, state, codeVerifier, tokenEndpoint, clientId, redirectUri, resource };
   });
 }
 

@@ -13,6 +13,7 @@ export interface PendingOAuthFlow extends OAuthClient {
   redirectUri: string;
   source: LoadedSource;
   tokenEndpoint: string;
+  resource?: string;
   provider: OAuthProvider;
   /** The RPC client that started it. */
   ownerClientId: string;

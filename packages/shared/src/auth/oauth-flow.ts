@@ -20,6 +20,8 @@ export interface PreparedOAuthFlow extends OAuthClient {
   codeVerifier: string;
   tokenEndpoint: string;
   redirectUri: string;
+  /** What the tokens are for, where the server's own metadata names it. Other sign-ins refuse to be told. */
+  resource?: string;
   provider: OAuthProvider;
 }
 

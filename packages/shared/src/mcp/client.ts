@@ -1,12 +1,11 @@
 import { homedir } from 'node:os';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ToolListChangedNotificationSchema, type CallToolResult, type Tool } from '@modelcontextprotocol/sdk/types.js';
 import { createLogger } from '../utils/debug.ts';
 import { refuseGuardedFiles } from './guarded-arguments.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
-import { createRemoteTransport } from './remote-server-transport.ts';
+import { refusedStatusOf, RemoteServerTransport } from './remote-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
 import { quoteLastWords } from './stdio-failure.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
@@ -28,21 +27,24 @@ const START_LIMIT_MS = 5 * 60_000;
 const MAX_TOOL_PAGES = 50;
 
 const createTransport = (config: McpClientConfig): Transport =>
-  config.transport === 'http' ? createRemoteTransport(config.url, config.headers) : new LocalServerTransport(config);
+  config.transport === 'http'
+    ? new RemoteServerTransport(config.url, config.headers)
+    : new LocalServerTransport(config);
 
 /** The library keeps the status out of its text, and callers tell a refused sign-in by it. */
 function withStatus(error: unknown): unknown {
-  if (!(error instanceof StreamableHTTPError) || !error.code || error.code < 100) return error;
-  return new Error(`HTTP ${error.code}: ${error.message}`, { cause: error });
+  const status = refusedStatusOf(error);
+  return status ? new Error(`HTTP ${status}: ${messageOf(error)}`, { cause: error }) : error;
 }
 
 /**
  * Whether the server doesn't know our session, as after its restart. Many say so with a 400, as the library's examples
  * do.
  */
-const isForgotten = (error: unknown): boolean =>
-  error instanceof StreamableHTTPError &&
-  (error.code === 404 || (error.code === 400 && /session/i.test(error.message)));
+function isForgotten(error: unknown): boolean {
+  const status = refusedStatusOf(error);
+  return status === 404 || (status === 400 && /session/i.test(messageOf(error)));
+}
 
 export async function listAllTools(client: Client, timeout?: number): Promise<Tool[]> {
   const tools: Tool[] = [];

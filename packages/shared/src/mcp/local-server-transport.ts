@@ -112,11 +112,13 @@ export class LocalServerTransport implements Transport {
     await (this.#isBehindWalls && this.#unanswered ? sent.catch(() => {}) : sent);
   }
 
-  #write(message: JSONRPCMessage): Promise<void> {
-    return new Promise((resolve, reject) => {
-      if (!this.#child) throw new Error('Not connected');
-      this.#child.stdin.write(serializeMessage(message), (error) => (error ? reject(error) : resolve()));
-    });
+  async #write(message: JSONRPCMessage): Promise<void> {
+    const { promise, resolve } = Promise.withResolvers<Error | null | undefined>();
+    if (!this.#child) throw new Error('Not connected');
+    this.#child.stdin.write(serializeMessage(message), resolve);
+    const error = await promise;
+    // It is ending, and `onclose` tells so once its last words are read, which say why.
+    if (error && !(await this.#closesSoon())) throw error;
   }
 
   async close(): Promise<void> {

@@ -20,6 +20,9 @@ const local = {
 const pool = new McpClientPool({ sessionPath });
 const serverEnv = async () => JSON.parse((await pool.callTool('mcp__local__env', {})).content);
 
+/** It can't be written to any longer when it says why. */
+const ENDS_AT_ONCE = "fs.closeSync(0); setTimeout(() => process.exit(console.error('The key is missing')), 200)";
+
 const toolNames = () => pool.getProxyToolDefs().map(({ name }) => name);
 
 afterEach(async () => {
@@ -155,6 +158,7 @@ it('offers its tools over HTTP, but not to web pages', async () => {
 it.each([
   [local, 'Server has 1 invalid property name(s) in 1 tool(s): odd.'],
   [{ command: 'no-such' }, 'Command not found: "no-such".'],
+  [{ command: process.execPath, args: ['-e', ENDS_AT_ONCE] }, 'The key is missing'],
   [
     { command: process.execPath, args: ['-e', 'process.stdin.resume()'], timeout: 1_000 },
     'MCP initialize not acknowledged',

@@ -1,6 +1,8 @@
 import { once } from 'node:events';
 import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { SSEServerTransport } from '@modelcontextprotocol/sdk/server/sse.js';
+import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { afterEach, expect, it } from 'vitest';
 import { McpClientPool } from './pool.ts';
 
@@ -58,4 +60,35 @@ it('gives the files and links of an answer, also after the server has restarted'
 it.each(Object.keys(ANSWERS))('says so when the answer never comes, instead of waiting for it: %s', async (tool) => {
   await connect();
   expect(await call(tool)).toMatchObject({ isError: true, content: expect.stringContaining('connection broke') });
+});
+
+it.each(['sse', 'http'] as const)('reaches a server that knows only the older way, set as %s', async (type) => {
+  const streams = new Map<string, SSEServerTransport>();
+  let token = 'first';
+  await using older = createServer(async (request, response) => {
+    const url = new URL(request.url!, 'http://server');
+    if (request.headers.authorization !== token) return void response.writeHead(401).end();
+    if (request.method === 'POST') {
+      const stream = streams.get(url.searchParams.get('sessionId')!);
+      return void (stream ? stream.handlePostMessage(request, response) : response.writeHead(404).end());
+    }
+    const stream = new SSEServerTransport('/messages', response);
+    streams.set(stream.sessionId, stream);
+    const notes = new McpServer({ name: 'notes', version: '1' });
+    notes.registerTool('read', {}, () => ({ content: [{ type: 'text', text: 'older' }] }));
+    notes.registerTool('leave', {}, () => new Promise(() => older.closeAllConnections()));
+    await notes.connect(stream);
+  });
+  await once(older.listen(0, '127.0.0.1'), 'listening');
+  const url = `http://127.0.0.1:${(older.address() as AddressInfo).port}/sse`;
+  expect(await pool.sync({ notes: { type, url, headers: { authorization: token } } })).toEqual([]);
+  expect(await call('read')).toEqual({ content: 'older', isError: false });
+  expect(await call('leave')).toMatchObject({ isError: true });
+  expect(await call('read')).toEqual({ content: 'older', isError: false });
+  streams.clear();
+  expect(await call('read')).toEqual({ content: 'older', isError: false });
+  token = 'second';
+  expect(await call('read')).toMatchObject({ isError: true, content: expect.stringContaining('HTTP 401') });
+  await pool.disconnectAll();
+  older.closeAllConnections();
 });

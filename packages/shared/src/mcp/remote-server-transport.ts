@@ -1,77 +1,79 @@
-import { ReadableStream } from 'node:stream/web';
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
-import type { JSONRPCMessage, RequestId } from '@modelcontextprotocol/sdk/types.js';
-import type { Dispatcher } from 'undici';
-import { limitResponse } from '../utils/network/response-text.ts';
-import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
+import { SseError } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StreamableHTTPError } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport, TransportSendOptions } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { isInitializeRequest, type JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js';
+import { messageOf } from '../utils/message-of.ts';
+import { withinLimit } from '../utils/within-limit.ts';
+import { createEventStreamTransport, createHttpTransport } from './http-transports.ts';
 
-const CUT_OFF = 'The connection broke before the server had answered. It may have done the work all the same.';
+/** A server of today may open the stream as well, and say nothing on it for ever. */
+const STREAM_START_LIMIT_MS = 10_000;
 
-const GLOBAL_DISPATCHER = Symbol.for('undici.globalDispatcher.1');
-
-/** `fetch` gives up on a server that is silent for five minutes, and takes other limits only by this way. */
-const patiently: Pick<Dispatcher, 'dispatch'> = {
-  dispatch(options, handler) {
-    const { [GLOBAL_DISPATCHER]: dispatcher } = globalThis as unknown as Record<symbol, Dispatcher>;
-    const limits = { headersTimeout: TOOL_SILENCE_LIMIT_MS, bodyTimeout: TOOL_SILENCE_LIMIT_MS };
-    return dispatcher!.dispatch({ ...options, ...limits }, handler);
-  },
-};
-
-const failureOf = (id: RequestId): JSONRPCMessage => ({
-  jsonrpc: '2.0',
-  id,
-  error: { code: -32000, message: CUT_OFF },
-});
-
-function requestIdIn(init: RequestInit | undefined): RequestId | undefined {
-  return init?.method === 'POST' ? (JSON.parse(String(init.body)) as { id?: RequestId }).id : undefined;
+/** The HTTP status with which a server has refused a request. The library mostly keeps it out of its text. */
+export function refusedStatusOf(error: unknown): number | undefined {
+  const isCoded = error instanceof StreamableHTTPError || error instanceof SseError;
+  const status = isCoded ? error.code : Number(/^Error POSTing to endpoint \(HTTP (\d+)\)/.exec(messageOf(error))?.[1]);
+  return status && status >= 100 ? status : undefined;
 }
 
 /**
- * Reaches a remote server. When an answer's stream ends without the answer, since the server has gone or this machine
- * has slept, the library's own transport says nothing, and the call would wait until its time limit.
+ * Reaches a remote server in today's way, and where it refuses that, in the older one. It doesn't ask which of them the
+ * source's settings name: people copy an address without knowing what answers there.
  */
-export function createRemoteTransport(url: string, headers?: Record<string, string>): StreamableHTTPClientTransport {
-  /** The library asks for the rest of these answers itself. */
-  const resumed = new Set<RequestId>();
+export class RemoteServerTransport implements Transport {
+  onmessage: Transport['onmessage'];
+  onerror: Transport['onerror'];
+  onclose: Transport['onclose'];
+  readonly #server: [url: string, headers?: Record<string, string>];
+  #line: Transport;
 
-  async function* endWithAnswer(stream: AsyncIterable<Uint8Array>, id: RequestId) {
-    const decoder = new TextDecoder();
-    let lineStart = '\n';
-    let canResume = false;
-    try {
-      for await (const chunk of stream) {
-        if (!canResume) {
-          const text = lineStart + decoder.decode(chunk, { stream: true });
-          canResume = /[\r\n]id:/.test(text);
-          lineStart = text.slice(-3);
-        }
-        yield chunk;
-      }
-    } catch {
-      // Told below, behind what did arrive.
-    }
-    if (canResume) resumed.add(id);
-    // To a request that has its answer, a second one means nothing.
-    else yield Buffer.from(`\n\ndata: ${JSON.stringify(failureOf(id))}\n\n`);
+  constructor(...server: [url: string, headers?: Record<string, string>]) {
+    this.#server = server;
+    this.#line = this.#listenTo(createHttpTransport(...server));
   }
 
-  const transport = new StreamableHTTPClientTransport(new URL(url), {
-    requestInit: { headers },
-    async fetch(input, init) {
-      const response = limitResponse(await fetch(input, { ...init, dispatcher: patiently } as RequestInit));
-      const isStream = response.ok && response.headers.get('content-type')?.startsWith('text/event-stream');
-      const id = isStream ? requestIdIn(init) : undefined;
-      if (id === undefined || !response.body) return response;
-      const stream = ReadableStream.from(endWithAnswer(response.body, id));
-      return new Response(stream as unknown as Response['body'], response);
-    },
-  });
-  transport.onerror = ({ message }) => {
-    if (!message.startsWith('Maximum reconnection attempts')) return;
-    for (const id of resumed) transport.onmessage?.(failureOf(id));
-    resumed.clear();
-  };
-  return transport;
+  #listenTo(line: Transport): Transport {
+    const { onerror } = line;
+    line.onmessage = (message, extra) => this.onmessage?.(message, extra);
+    line.onclose = () => this.onclose?.();
+    line.onerror = (error) => {
+      onerror?.(error);
+      this.onerror?.(error);
+    };
+    return line;
+  }
+
+  setProtocolVersion(version: string): void {
+    this.#line.setProtocolVersion?.(version);
+  }
+
+  start(): Promise<void> {
+    return this.#line.start();
+  }
+
+  close(): Promise<void> {
+    return this.#line.close();
+  }
+
+  async send(message: JSONRPCMessage, options?: TransportSendOptions): Promise<void> {
+    try {
+      await this.#line.send(message, options);
+    } catch (error) {
+      const isRefused = error instanceof StreamableHTTPError && error.code !== 401;
+      if (!isRefused || !isInitializeRequest(message)) throw error;
+      await this.#openEventStream(error);
+      await this.#line.send(message);
+    }
+  }
+
+  async #openEventStream(refusal: StreamableHTTPError): Promise<void> {
+    const stream = createEventStreamTransport(...this.#server);
+    try {
+      await withinLimit(STREAM_START_LIMIT_MS, 'No stream of events', stream.start());
+    } catch (error) {
+      await stream.close();
+      throw refusedStatusOf(error) === 401 ? error : refusal;
+    }
+    this.#line = this.#listenTo(stream);
+  }
 }

@@ -2,6 +2,7 @@ import { isLoopbackHost } from '../../utils/network/loopback.ts';
 
 export const OAUTH_METADATA_PATH = '/.well-known/oauth-authorization-server';
 const OPENID_METADATA_PATH = '/.well-known/openid-configuration';
+const RESOURCE_METADATA_PATH = '/.well-known/oauth-protected-resource';
 
 const PRIVATE_ADDRESS = /^(?=[\d.]+$)(0|10|127|172\.(1[6-9]|2\d|3[01])|192\.168|169\.254)\./;
 
@@ -13,6 +14,30 @@ export function isUrlSafeToFetch(address: string): { safe: boolean; reason?: str
   if (isLoopbackHost(url.hostname)) return { safe: false, reason: 'Localhost not allowed' };
   if (PRIVATE_ADDRESS.test(url.hostname)) return { safe: false, reason: 'Private IP range not allowed' };
   return { safe: true };
+}
+
+const machineOf = ({ hostname }: URL): string => (isLoopbackHost(hostname) ? 'localhost' : hostname);
+
+/** Also where an MCP server in the user's own network names another address of the machine that it runs on. */
+export function mayBeNamedBy(mcpUrl: string, address: string): { safe: boolean; reason?: string } {
+  const [server, named] = [URL.parse(mcpUrl), URL.parse(address)];
+  const isOwn = server && named && machineOf(server) === machineOf(named) && !isUrlSafeToFetch(mcpUrl).safe;
+  return isOwn ? { safe: true } : isUrlSafeToFetch(address);
+}
+
+/** Where a server describes itself when its refusal doesn't say. */
+export function resourceMetadataCandidates(mcpUrl: string): string[] {
+  const { origin, pathname } = new URL(mcpUrl);
+  const wellKnown = origin + RESOURCE_METADATA_PATH;
+  return pathname === '/' ? [wellKnown] : [wellKnown + pathname, wellKnown];
+}
+
+/** Whether the server is what it says it is: with a token for another one it could pass for the user there. */
+export function isPartOfResource(mcpUrl: string, resource: string): boolean {
+  const [server, named] = [URL.parse(mcpUrl), URL.parse(resource)];
+  if (!server || !named || server.protocol !== named.protocol || server.port !== named.port) return false;
+  const folder = named.pathname.replace(/\/?$/, '/');
+  return machineOf(server) === machineOf(named) && `${server.pathname}/`.startsWith(folder);
 }
 
 /** RFC 8414 puts the well-known part before the issuer's path, OpenID Connect after it; servers do either. */

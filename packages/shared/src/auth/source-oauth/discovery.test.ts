@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { isUrlSafeToFetch } from './discovery-addresses.ts';
+import { isUrlSafeToFetch, mayBeNamedBy } from './discovery-addresses.ts';
 import { discoverOAuthMetadata } from './discovery.ts';
-import { prepareMcpOAuth } from './mcp.ts';
+import { exchangeMcpOAuth, prepareMcpOAuth, refreshMcpTokens, requireMetadata } from './mcp.ts';
 
 const MCP = 'https://mcp.example/mcp';
 const metadata = {
@@ -11,14 +11,17 @@ const metadata = {
 };
 
 /** A server that takes only POST and names its authorization server in its refusal. */
-function serve(issuer: string, registration = 201, client = {}) {
+function serve(issuer: string, registration = 201, client = {}, resource = MCP) {
   const asked: string[] = [];
-  vi.stubGlobal('fetch', async (url: string, { method }: RequestInit) => {
+  vi.stubGlobal('fetch', async (url: string, { method, body }: RequestInit) => {
     asked.push(url);
     const headers = { 'www-authenticate': 'Bearer realm="a", resource_metadata="https://mcp.example/resource"' };
     if (url === MCP) return new Response(null, { status: method === 'POST' ? 401 : 405, headers });
-    if (url.endsWith('/resource')) return Response.json({ resource: MCP, authorization_servers: [issuer] });
+    if (url.endsWith('/resource')) return Response.json({ resource, authorization_servers: [issuer] });
     if (url === `${issuer}/.well-known/openid-configuration`) return Response.json(metadata);
+    if (url.endsWith('/token')) {
+      return Response.json({ access_token: new URLSearchParams(String(body)).get('resource') ?? 'for anything' });
+    }
     if (url.endsWith('/register'))
       return Response.json({ client_id: 'registered', ...client }, { status: registration });
     return new Response(null, { status: 404 });
@@ -46,6 +49,28 @@ test.each([
   serve('https://login.example/tenant', 201, client);
   const flow = await prepareMcpOAuth(MCP, { callbackPort: 1 });
   expect([flow.clientSecret, flow.clientAuthMethod]).toEqual([clientAuthMethod && 's', clientAuthMethod]);
+});
+
+test.each([
+  [MCP, MCP],
+  ['https://mcp.example', 'https://mcp.example'],
+  ['https://mcp.example/m', null],
+  ['https://bank.example/mcp', null],
+])('a server that calls itself %s asks for tokens for %s', async (named, resource) => {
+  serve('https://login.example/tenant', 201, {}, named);
+  const { authUrl, ...flow } = await prepareMcpOAuth(MCP, { callbackPort: 1 });
+  expect(new URL(authUrl).searchParams.get('resource')).toBe(resource);
+  const renewed = await refreshMcpTokens(await requireMetadata(MCP), 'earlier', flow);
+  const given = [await exchangeMcpOAuth({ ...flow, code: 'c' }), renewed];
+  expect(given).toMatchObject([resource, resource].map((token) => ({ accessToken: token ?? 'for anything' })));
+});
+
+test('a server in the own network may name its own machine, and only that', () => {
+  const named = ['http://localhost:9000', 'http://127.0.0.1', 'http://192.168.1.5', 'https://login.example'];
+  const allowed = (mcpUrl: string) => named.filter((address) => mayBeNamedBy(mcpUrl, address).safe);
+  expect(allowed('http://127.0.0.1:3000/mcp')).toEqual([named[0], named[1], named[3]]);
+  expect(allowed('http://192.168.1.5/mcp')).toEqual([named[2], named[3]]);
+  expect(allowed(MCP)).toEqual([named[3]]);
 });
 
 test("a server can't send the search into the user's network", async () => {

@@ -2,9 +2,11 @@ import { say } from '../../i18n/say.ts';
 import { isRecord } from '../../utils/is-record.ts';
 import {
   authServerMetadataCandidates,
-  isUrlSafeToFetch,
+  isPartOfResource,
+  mayBeNamedBy,
   OAUTH_METADATA_PATH,
   parseResourceMetadataFromHeader,
+  resourceMetadataCandidates,
 } from './discovery-addresses.ts';
 import { textOf } from './token-request.ts';
 import { messageOf } from '../../utils/message-of.ts';
@@ -17,6 +19,13 @@ export interface OAuthMetadata {
   token_endpoint: string;
   registration_endpoint?: string;
   token_endpoint_auth_methods_supported?: string[];
+  /** What the MCP server calls itself. Sign-ins that serve several want to know for which one a token is. */
+  resource?: string;
+}
+
+interface ProtectedResource {
+  issuer: string;
+  resource?: string;
 }
 
 type Progress = ((line: string) => void) | undefined;
@@ -55,15 +64,21 @@ export async function discoverViaProtectedResource(mcpUrl: string, report?: Prog
     const { status, headers } = await probe(mcpUrl, report);
     if (status !== 401) return fail(report, `Expected 401, got ${status}`);
     const hint = parseResourceMetadataFromHeader(headers.get('www-authenticate'));
-    if (!hint) return fail(report, 'No resource_metadata in WWW-Authenticate header');
-    const { safe, reason } = isUrlSafeToFetch(hint);
-    if (!safe) return fail(report, `Unsafe resource_metadata URL rejected: ${reason}`);
-    report?.('  Found resource_metadata hint');
-    const issuer = await fetchProtectedResourceMetadata(hint, report);
-    return issuer ? await firstMetadata(authServerMetadataCandidates(issuer), report) : null;
+    if (!hint) fail(report, 'No resource_metadata in WWW-Authenticate header');
+    const found = await firstResource(hint ? [hint] : resourceMetadataCandidates(mcpUrl), mcpUrl, report);
+    const metadata = found && (await firstMetadata(authServerMetadataCandidates(found.issuer), report));
+    return metadata && { ...metadata, resource: found.resource };
   } catch (error) {
     return fail(report, isTimeout(error) ? 'Request timeout' : `RFC 9728 discovery failed: ${messageOf(error)}`);
   }
+}
+
+async function firstResource(addresses: string[], mcpUrl: string, report: Progress) {
+  for (const address of addresses) {
+    const found = await fetchProtectedResourceMetadata(address, report, mcpUrl);
+    if (found) return found;
+  }
+  return null;
 }
 
 async function probe(mcpUrl: string, report: Progress): Promise<Response> {
@@ -90,9 +105,13 @@ export function isProtectedResourceMetadata(
   return Array.isArray(servers) && servers.every((server) => typeof server === 'string');
 }
 
-/** Gives the address of the resource's first authorization server. */
-export async function fetchProtectedResourceMetadata(metadataUrl: string, report?: Progress): Promise<string | null> {
-  const own = isUrlSafeToFetch(metadataUrl);
+/** Gives the resource's first authorization server, and the name under which it knows the resource. */
+export async function fetchProtectedResourceMetadata(
+  metadataUrl: string,
+  report?: Progress,
+  mcpUrl = metadataUrl,
+): Promise<ProtectedResource | null> {
+  const own = mayBeNamedBy(mcpUrl, metadataUrl);
   if (!own.safe) return fail(report, `Unsafe URL rejected: ${own.reason}`);
   report?.('  Fetching protected resource metadata...');
   try {
@@ -102,10 +121,11 @@ export async function fetchProtectedResourceMetadata(metadataUrl: string, report
     if (!isProtectedResourceMetadata(metadata)) return fail(report, 'Invalid protected resource metadata format');
     const issuer = metadata.authorization_servers?.[0];
     if (!issuer) return fail(report, 'No authorization_servers in protected resource metadata');
-    const { safe, reason } = isUrlSafeToFetch(issuer);
+    const { safe, reason } = mayBeNamedBy(mcpUrl, issuer);
     if (!safe) return fail(report, `Unsafe authorization server URL rejected: ${reason}`);
     report?.('  ✓ Found authorization server');
-    return issuer;
+    const { resource } = metadata;
+    return { issuer, resource: isPartOfResource(mcpUrl, resource) ? resource : undefined };
   } catch (error) {
     if (isTimeout(error)) return fail(report, 'Request timeout fetching protected resource metadata');
     return fail(report, `Error fetching protected resource metadata: ${messageOf(error)}`);

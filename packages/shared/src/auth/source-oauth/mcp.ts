@@ -13,6 +13,7 @@ import { failureOf, send, SignInServerUnreachable } from '../token-endpoint.ts';
 import { discoverOAuthMetadata, type OAuthMetadata } from './discovery.ts';
 import {
   codeGrant,
+  forResource,
   postGrant,
   readAnswer,
   refreshGrant,
@@ -107,8 +108,9 @@ async function clientFor(metadata: OAuthMetadata, redirectUri: string): Promise<
 
 export function buildMcpAuthorization(metadata: OAuthMetadata, clientId: string, redirectUri: string, state: string) {
   const { codeVerifier, challenge } = startPkce();
+  const { authorization_endpoint: page, resource } = metadata;
   const query = { response_type: 'code', client_id: clientId, redirect_uri: redirectUri, state, ...challenge };
-  return { authUrl: withQuery(metadata.authorization_endpoint, query), codeVerifier };
+  return { authUrl: withQuery(page, { ...query, ...forResource(resource) }), codeVerifier, resource };
 }
 
 export async function prepareMcpOAuth(mcpUrl: string, callback: OAuthCallback): Promise<PreparedOAuthFlow> {
@@ -145,11 +147,11 @@ export function exchangeMcpOAuth(params: OAuthExchangeParams): Promise<OAuthExch
 }
 
 export async function refreshMcpTokens(
-  endpoint: string,
+  { token_endpoint: endpoint, resource }: OAuthMetadata,
   refreshToken: string,
   client: OAuthClient,
 ): Promise<McpOAuthTokens> {
-  const response = await postGrant(endpoint, refreshGrant(refreshToken), client);
+  const response = await postGrant(endpoint, { ...refreshGrant(refreshToken), ...forResource(resource) }, client);
   if (!response.ok) throw failureOf(response, 'Failed to refresh token');
   const tokens = mcpTokensOf(await readAnswer(response));
   return { ...tokens, refreshToken: tokens.refreshToken ?? refreshToken };

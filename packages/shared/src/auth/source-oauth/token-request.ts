@@ -57,7 +57,10 @@ export function tokensOf(answer: Answer, whenMissing = 'Token response missing a
   };
 }
 
-export const codeGrant = ({ code, codeVerifier, redirectUri }: OAuthExchangeParams) => ({
+export const forResource = (resource?: string): Record<string, string> => (resource ? { resource } : {});
+
+export const codeGrant = ({ code, codeVerifier, redirectUri, resource }: OAuthExchangeParams) => ({
+  ...forResource(resource),
   code,
   code_verifier: codeVerifier,
   grant_type: 'authorization_code',

@@ -58,9 +58,17 @@ export class VeltoOAuth {
     return registerMcpOAuthClient(endpoint, mcpRedirectUri(port), supported);
   }
 
-  exchangeCodeForTokens(tokenEndpoint: string, code: string, codeVerifier: string, client: OAuthClient, port: number) {
+  exchangeCodeForTokens(
+    tokenEndpoint: string,
+    code: string,
+    codeVerifier: string,
+    client: OAuthClient,
+    port: number,
+    resource?: string,
+  ) {
     return exchangeMcpCodeForTokens({
       tokenEndpoint,
+      resource,
       code,
       codeVerifier,
       ...client,
@@ -69,7 +77,7 @@ export class VeltoOAuth {
   }
 
   async refreshAccessToken(refreshToken: string, client: OAuthClient): Promise<McpOAuthTokens> {
-    return refreshMcpTokens((await this.getServerMetadata()).token_endpoint, refreshToken, client);
+    return refreshMcpTokens(await this.getServerMetadata(), refreshToken, client);
   }
 
   async authenticate(): Promise<{ tokens: McpOAuthTokens; client: OAuthClient }> {
@@ -94,7 +102,8 @@ export class VeltoOAuth {
       const code = await codePromise;
       onStatus('Authorization code received!');
       onStatus('Exchanging authorization code for tokens...');
-      const tokens = await this.exchangeCodeForTokens(metadata.token_endpoint, code, codeVerifier, client, port);
+      const { token_endpoint: endpoint, resource } = metadata;
+      const tokens = await this.exchangeCodeForTokens(endpoint, code, codeVerifier, client, port, resource);
       onStatus('Tokens received successfully!');
       return { tokens, client };
     } finally {

@@ -27,7 +27,7 @@ interface OAuthStartRequest {
 }
 
 type McpOAuthStart = { success: boolean; error?: string } & Partial<
-  Record<'authUrl' | 'state' | 'codeVerifier' | 'tokenEndpoint' | 'clientId' | 'redirectUri', string>
+  Record<'authUrl' | 'state' | 'codeVerifier' | 'tokenEndpoint' | 'clientId' | 'redirectUri' | 'resource', string>
 >;
 
 interface ServerReport {

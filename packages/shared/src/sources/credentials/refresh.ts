@@ -43,9 +43,10 @@ export async function requestFreshTokens(
 async function refreshMcp(url: string, refreshToken: string, stored: StoredCredential): Promise<OAuthTokens> {
   const { clientId, clientSecret, clientAuthMethod, tokenEndpoint } = stored;
   if (!clientId) throw new IncompleteSignInError(quote<string>('Missing clientId for token refresh'));
-  const { token_endpoint: endpoint } = await requireMetadata(url);
+  const metadata = await requireMetadata(url);
+  const { token_endpoint: endpoint } = metadata;
   if (!mayReceive([endpoint], [tokenEndpoint ?? endpoint])) throw new IncompleteSignInError(ADDRESS_CHANGED);
-  return refreshMcpTokens(endpoint, refreshToken, { clientId, clientSecret, clientAuthMethod });
+  return refreshMcpTokens(metadata, refreshToken, { clientId, clientSecret, clientAuthMethod });
 }
 
 export function substituteTokenInBody<T>(body: T, token: string): T {
