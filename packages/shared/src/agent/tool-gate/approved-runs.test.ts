@@ -55,6 +55,8 @@ function run(work: () => void): PermissionRequest[] {
 it.each([
   ['.git/hooks/post-commit', 'project'],
   ['.claude/settings.json', 'project'],
+  ['.husky/pre-commit', 'project'],
+  ['.envrc', 'project'],
   ['.npmrc', 'home'],
   ['.config/autostart/a.desktop', 'home'],
 ])('shows a new %s and takes it away again if the user wants that', (name, where) => {

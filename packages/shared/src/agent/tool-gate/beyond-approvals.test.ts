@@ -127,7 +127,9 @@ go env -w GOBIN=/x
 pip install -t../other x
 pip install DATA/x.whl
 docker run -v HOME/work:/x alpine
+docker run -p 8080:80 -e NODE_ENV=production alpine:3
 docker system prune
+sed -i s/a/b/ .husky/pre-commit
 zip a.zip a.txt -TT ./run.sh
 cmake -P DATA/x.cmake
 cmake -E rm -rf src
@@ -171,7 +173,7 @@ echo y | npm init
 npm install @types/node@^20.1.0
 cat a.txt | tee b
 gcc -O2 -Wall -Isrc/include -o a a.c -lm
-docker run -p 8080:80 -e NODE_ENV=production alpine:3
+git add .github/workflows/test.yml
 go test ./... -run TestA`;
 
 const app = join(homedir(), 'work/app');

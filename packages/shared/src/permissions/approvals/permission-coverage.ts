@@ -141,9 +141,10 @@ class LineJudge {
     const allowed = this.#approvals.seenWith(program.name);
     const seen = (this.#seen ??= new SeenPlaces(this.#place, this.#isFar));
     const standings = told.places.flatMap((place) => seen.standingsOf(place, allowed));
-    if (standings.some(({ is }) => is === 'never') || told.places.some((place) => this.#place.grantsRights(place))) {
-      return undefined;
-    }
+    // What is added to a commit is only read.
+    const mayWrite = !program.text.startsWith('git add ');
+    const grantsRights = (place: string) => mayWrite && this.#place.grantsRights(place);
+    if (standings.some(({ is }) => is === 'never') || told.places.some(grantsRights)) return undefined;
     const places = standings.flatMap((standing) => (standing.is === 'new' ? standing.place : []));
     const sees = [...new Set([...places, ...told.texts.filter((text) => !allowed.has(text))])];
     return { sees, isExact: told.act !== undefined };

@@ -1,4 +1,5 @@
-import { basename, join, relative, resolve } from 'node:path';
+import { homedir, tmpdir } from 'node:os';
+import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { expandPath, normalizePath } from '../../utils/paths.ts';
@@ -6,6 +7,7 @@ import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { OWN_FOLDER } from '../../workspaces/places.ts';
 import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
+import { isSettingsName } from '../changes/settings-names.ts';
 import { findStartedFiles } from '../changes/started-files.ts';
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
@@ -36,15 +38,15 @@ export function writtenFile(filePath: string, workingDirectory: string): string 
   return relative(realPath(workingDirectory), place) === relative(workingDirectory, path) ? filePath : place;
 }
 
-/** With these, agents and editors start programs in a project, and Windows with each PowerShell. */
-const ANYWHERE = new RegExp(
-  `(?:^|/)(?:${[
-    String.raw`\.claude/(?:settings[^/]*\.json|hooks/.*)`,
-    String.raw`\.(?:mcp|cursor/[^/]+|vscode/tasks)\.json`,
-    String.raw`(?:Windows)?PowerShell/(?:.*[_.])?profile\.ps1`,
-  ].join('|')})$`,
-  'i',
-);
+/** With these Windows starts programs in each PowerShell. */
+const OF_POWERSHELL = /(?:^|\/)(?:Windows)?PowerShell\/(?:.*[_.])?profile\.ps1$/i;
+
+/** Of the folders around a file the nearest of these `tops` ends the search: it was chosen. */
+function liesInSettings(path: string, tops: readonly string[]): boolean {
+  const folder = dirname(path);
+  if (tops.includes(path) || folder === path) return false;
+  return isSettingsName(basename(path)) || liesInSettings(folder, tops);
+}
 
 /**
  * Tells of a file whether it says what agents may do, or starts by itself. Whoever may write it unasked may do everything
@@ -58,6 +60,7 @@ export function findRightsFiles(
   // Automations run in every workspace, not only in that of the agent.
   const others = readStoredConfig()?.workspaces.map(({ rootPath }) => expandPath(rootPath)) ?? [];
   const workspaces = [workspaceRootPath, ...others].map((folder) => realPath(folder));
+  const tops = [...workspaces, realPath(workingDirectory), realPath(homedir()), realPath(tmpdir())];
   const started = findStartedFiles(workingDirectory);
   const isOurs = (path: string) =>
     // A program may be told of the folder alone, as "tar -C flows/daily".
@@ -71,7 +74,8 @@ export function findRightsFiles(
       paths.some(
         (path) =>
           basename(path) === SHELL_SETUP_FILE ||
-          ANYWHERE.test(normalizePath(path)) ||
+          OF_POWERSHELL.test(normalizePath(path)) ||
+          liesInSettings(path, tops) ||
           isOurs(path) ||
           started.some((place) => isWithin(place, path)),
       )

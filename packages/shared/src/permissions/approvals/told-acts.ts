@@ -31,7 +31,7 @@ const DAILY_ACTIONS: readonly string[] = [
 ];
 const WORKS_HERE = new RegExp(`^(?:${[PROJECT_PROGRAMS, FILE_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
 /** Only in which part of the project. */
-const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
+const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
 
 /** Such a target puts the user's work where others get it. Gradle's name what they publish. */
 const SENDS_OFF =

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '@velto/core/attempt';
@@ -7,6 +7,7 @@ import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { isWorkspaceFile, placeOf } from '../../workspaces/places.ts';
 import { agentSettingsFolder } from '../approvals/seen-places.ts';
+import { isSettingsName } from './settings-names.ts';
 import { findStartedFiles, SHELL_FILES } from './started-files.ts';
 
 /** With these, shells, git, npm, a log-in and others on the network start programs. */
@@ -14,39 +15,54 @@ const IN_HOME = [
   ...SHELL_FILES,
   ...'.xsessionrc .xprofile .xinitrc .pam_environment .gitconfig .config/git/config .npmrc .yarnrc.yml'.split(' '),
   ...'.config/pip/pip.conf .cargo/config.toml .ssh/config .ssh/rc .ssh/authorized_keys'.split(' '),
+  ...'.codex/config.toml .codex/AGENTS.md .gemini/settings.json .gemini/GEMINI.md'.split(' '),
+  '.config/opencode/opencode.json',
 ];
 const FOLDERS_IN_HOME = [
   '.bashrc.d .config/fish/conf.d .config/environment.d .config/autostart .config/systemd/user',
   '.local/share/systemd/user Library/LaunchAgents .cursor',
 ].flatMap((names) => names.split(' '));
-/** Rules and settings of agents, in a project as in the home folder. */
-const OF_AGENTS = 'AGENTS.md CLAUDE.md CLAUDE.local.md GEMINI.md .mcp.json .cursorrules .vscode/tasks.json'.split(' ');
-const FOLDERS_OF_AGENTS = ['.claude', '.cursor', '.agents', '.github/instructions'];
 
 const MOST_FILES = 300;
 
+const entriesOf = (folder: string) => attempt(() => readdirSync(folder, { withFileTypes: true }), []);
+
 /** Of each folder and what lies in it. Links are not followed: one may lead to a drive that is away. */
 function filesBelow(folder: string, depth = 3): string[] {
-  const entries = attempt(() => readdirSync(folder, { withFileTypes: true }), []).slice(0, MOST_FILES);
-  return entries.flatMap((entry) => {
-    const path = join(folder, entry.name);
-    return entry.isDirectory() && depth > 0 ? filesBelow(path, depth - 1) : entry.isFile() ? path : [];
-  });
+  return entriesOf(folder)
+    .slice(0, MOST_FILES)
+    .flatMap((entry) => {
+      const path = join(folder, entry.name);
+      return entry.isDirectory() && depth > 0 ? filesBelow(path, depth - 1) : entry.isFile() ? path : [];
+    });
+}
+
+/** In the home folder every program has settings. */
+const settingsIn = (project: string): string[] =>
+  resolve(project) === homedir()
+    ? []
+    : entriesOf(project)
+        .filter(({ name }) => isSettingsName(name))
+        .flatMap((entry) => {
+          const path = join(project, entry.name);
+          return entry.isDirectory() ? filesBelow(path).slice(0, MOST_FILES) : path;
+        });
+
+/** The folder itself where no repository is around it. */
+function repositoryAround(folder: string): string {
+  for (let place = folder; dirname(place) !== place; place = dirname(place)) {
+    if (existsSync(join(place, '.git'))) return place;
+  }
+  return folder;
 }
 
 /** Of a second work tree, and of a submodule, it lies elsewhere. */
-function gitFolders(workingDirectory: string): string[] {
-  for (let folder = resolve(workingDirectory); ; folder = dirname(folder)) {
-    const git = join(folder, '.git');
-    const names = attempt(() => readdirSync(git));
-    const link = names ? undefined : attempt(() => /^gitdir: (.+)/.exec(readFileSync(git, 'utf8'))?.[1]);
-    if (names || link) {
-      const own = link ? resolve(folder, link) : git;
-      const shared = attempt(() => readFileSync(join(own, 'commondir'), 'utf8').trim());
-      return [own, ...(shared ? [resolve(own, shared)] : [])];
-    }
-    if (dirname(folder) === folder) return [join(resolve(workingDirectory), '.git')];
-  }
+function gitFolders(repository: string): string[] {
+  const git = join(repository, '.git');
+  const link = attempt(() => /^gitdir: (.+)/.exec(readFileSync(git, 'utf8'))?.[1]);
+  const own = link ? resolve(repository, link) : git;
+  const shared = attempt(() => readFileSync(join(own, 'commondir'), 'utf8').trim());
+  return [own, ...(shared ? [resolve(own, shared)] : [])];
 }
 
 export interface WorkPlace {
@@ -63,12 +79,11 @@ const sourceFolders = ({ workspaceRootPath }: WorkPlace) => {
 export function listSettingsFiles(place: WorkPlace): string[] {
   const { workingDirectory, workspaceRootPath } = place;
   const inHome = (names: readonly string[]) => names.map((name) => join(homedir(), name));
-  const inProject = (names: readonly string[]) => names.map((name) => join(workingDirectory, name));
-  const inGit = gitFolders(workingDirectory).flatMap((folder) => [
+  const repository = repositoryAround(resolve(workingDirectory));
+  const inGit = gitFolders(repository).flatMap((folder) => [
     ...['config', 'config.worktree', 'info/attributes'].map((name) => join(folder, name)),
     ...filesBelow(join(folder, 'hooks'), 0).filter((path) => !path.endsWith('.sample')),
   ]);
-  const folders = [...inHome(FOLDERS_IN_HOME), ...inProject(FOLDERS_OF_AGENTS)].flatMap((folder) => filesBelow(folder));
   const ofAgents = ['settings.json', 'settings.local.json', 'CLAUDE.md'].map((name) =>
     join(agentSettingsFolder(), name),
   );
@@ -77,9 +92,9 @@ export function listSettingsFiles(place: WorkPlace): string[] {
   );
   return [
     ...inHome(IN_HOME),
-    ...inProject(OF_AGENTS),
+    ...inHome(FOLDERS_IN_HOME).flatMap((folder) => filesBelow(folder)),
+    ...[...new Set([resolve(workingDirectory), repository])].flatMap(settingsIn),
     ...inGit,
-    ...folders,
     ...ofAgents,
     ...ofAgentsBelow,
     ...findStartedFiles(workingDirectory),
