@@ -118,9 +118,9 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return pane.info.id;
   }
 
-  open({ id = this.#nextId(), show = false, workspaceId = null, isForAgent = false, server }: NewPane): Pane {
+  open({ id = this.#nextId(), show = false, workspaceId = null, startedFor, server }: NewPane): Pane {
     const { shell, pageOrigin, report, guests } = this.#options;
-    const hasStartPage = show || !isForAgent;
+    const hasStartPage = show || !startedFor;
     const query = new URLSearchParams({ instanceId: id, language: i18n.language ?? 'en' });
     let page!: Page;
     const opened = shell.open({
@@ -137,7 +137,7 @@ export class BrowserPaneManager implements BrowserPaneHost {
       report(error);
       this.destroyInstance(id);
     });
-    return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId }, server);
+    return this.#add(page, opened, { ...FRESH, id, isVisible: show, workspaceId }, { server, startedFor });
   }
 
   /** Without a chat it is the user who acts. */
@@ -198,8 +198,18 @@ export class BrowserPaneManager implements BrowserPaneHost {
     if (!route.trim()) return { ok: false, handled: false, reason: 'missing_route' };
     if (pane.lastLaunch === (token ?? route)) return { ok: true, handled: false, reason: 'duplicate' };
     pane.lastLaunch = token ?? route;
-    this.#options.openRoute(route.trim(), pane.info.workspaceId ?? null);
+    const claim = `${route.includes('?') ? '&' : '?'}browser=${pane.claim}`;
+    this.#options.openRoute(route.trim() + claim, pane.info.workspaceId ?? null);
     return { ok: true, handled: true };
+  }
+
+  /** To the chat of a job that was begun on the window's start page. */
+  async give(claim: string, { sessionId, workspaceId }: PaneOwner): Promise<string> {
+    const pane = this.byLastUse().find((one) => one.claim === claim);
+    if (!pane) throw new Error('The browser window is closed');
+    pane.startedFor = sessionId;
+    pane.update({ workspaceId, ownerSessionId: sessionId });
+    return pane.info.id;
   }
 
   #paneOf(page: Page): Pane | undefined {
@@ -217,9 +227,9 @@ export class BrowserPaneManager implements BrowserPaneHost {
     return this.#panes.has(id) ? this.#nextId() : id;
   }
 
-  #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, server?: string): Pane {
+  #add(page: Page, opened: Promise<unknown>, info: BrowserInstanceInfo, origin: Pick<Pane, 'server' | 'startedFor'>) {
     const pane = new Pane(page, opened, info, {
-      server,
+      ...origin,
       gate: this.#gate,
       hasDisplay: this.hasDisplay,
       pageOrigin: this.#options.pageOrigin,
@@ -246,15 +256,16 @@ export class BrowserPaneManager implements BrowserPaneHost {
   /** A popup belongs to whom its opener belongs, and the agent's next command goes to it. */
   #adoptPopup(page: Page, opener: Page | undefined): void {
     const source = this.byLastUse().find(({ window }) => window === opener);
-    const { info: parent = FRESH, server } = source ?? {};
+    const { info: parent = FRESH, server, startedFor, isUsers = false } = source ?? {};
     const { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId } = parent;
     const inherited = { boundSessionId, ownerType, ownerSessionId, agentControlActive, workspaceId };
     const pane = this.#add(
       page,
       Promise.resolve(),
       { ...FRESH, ...inherited, id: this.#nextId(), isVisible: true },
-      server,
+      { server, startedFor },
     );
+    pane.isUsers = isUsers;
     if (parent !== FRESH && !parent.isVisible) void pane.setShown(false);
     if (opener) this.#gate.inherit(page, opener);
     source?.focus.keepUsersWindow();

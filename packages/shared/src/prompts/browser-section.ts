@@ -41,6 +41,7 @@ Commands:
 ${COMMANDS.map(([command, purpose]) => `- \`${command}\`: ${purpose}`).join('\n')}
 
 Tips:
+- You work in a window of your own. When the user speaks of one of theirs, find it with \`windows\` and take it with \`focus <id>\`.
 - Prefer a snapshot over a screenshot for interacting with elements.
 - Take a new snapshot after a navigation, because references change.
 - Run the help for any syntax; the full reference is the guide.

@@ -188,9 +188,10 @@ export interface OnboardingState {
 }
 
 export interface BrowserPaneCreateOptions {
+  /** With a session, what the `browser` of its route names: the window on whose start page its job was begun. */
   id?: string;
   show?: boolean;
-  /** Answers the window that is bound to the session already, where there is one. */
+  /** Answers the session's window, where there is one. */
   bindToSessionId?: string;
 }
 

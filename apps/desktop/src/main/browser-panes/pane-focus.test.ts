@@ -120,7 +120,7 @@ it.each([
   ['no page can have done it', 60_000, false],
 ])('gives who is in mid-word the keys back if %s', async (_case, later, isKept) => {
   const manager = createManager();
-  const { info } = manager.open({ isForAgent: true });
+  const { info } = manager.open({ startedFor: 'one' });
   await manager
     .page(info.id)
     .getConsoleLogs()

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import { callPageOperation } from '@velto/server-core/sessions/browser/types';
 import { isAppAddress } from '@velto/server-core/transport/window-origin';
@@ -20,6 +21,8 @@ import type { SendGate } from './sending/send-gate.ts';
 import { NAVIGATION_LIMIT_MS, waitLimit } from './time-limit.ts';
 
 interface PaneSetting {
+  /** The session that the window is opened for. */
+  startedFor?: string;
   /** The address of the remote server that the window is for. */
   server?: string;
   gate: SendGate;
@@ -64,6 +67,13 @@ export class Pane implements DrivenPane {
   info: BrowserInstanceInfo;
   lastAction: DrivenPane['lastAction'];
   lastLaunch: string | undefined;
+  /** What a job that is begun on its start page names it by: no page can guess that, and so claim a user's window. */
+  readonly claim: string = randomUUID();
+  /** The session that the window was opened for, or whose job was begun in it. */
+  startedFor: string | undefined;
+  readonly isOpenedByUser: boolean;
+  /** The user has done something in it since the last command of an agent. */
+  isUsers = false;
   readonly #setting: PaneSetting;
   readonly #opened: Promise<unknown>;
   #driver: Promise<PaneDriver> | undefined;
@@ -86,6 +96,8 @@ export class Pane implements DrivenPane {
     this.info = info;
     this.hasDisplay = setting.hasDisplay;
     this.#setting = setting;
+    this.startedFor = setting.startedFor;
+    this.isOpenedByUser = setting.startedFor === undefined;
     this.focus = new PaneFocus(setting.findUsersWindow);
     this.#opened = opened;
     window.on('download', (download) => this.logs.addDownload(download));
@@ -95,7 +107,11 @@ export class Pane implements DrivenPane {
     }
     window.on('dialog', (dialog) => this.#answerDialog(dialog));
     // A command's own presses are no user's. In an invisible browser nobody presses anything.
-    window.on('pressed', () => this.hasDisplay && !this.#hasJustRun && setting.gate.noteUsersPress(window));
+    window.on('pressed', () => {
+      if (!this.hasDisplay || this.#hasJustRun) return;
+      this.isUsers = true;
+      setting.gate.noteUsersPress(window);
+    });
     window.on('opened', (isByPage) => {
       const isUsers = !this.#isDriven && (!isByPage || setting.gate.isUsers(window));
       setting.gate.noteOpened(window, isUsers);
@@ -170,6 +186,7 @@ export class Pane implements DrivenPane {
   readonly onInput = (type: InputType): void => {
     this.#wasAgentLast = this.#isDriven;
     this.#isWriting = type === 'keydown';
+    this.isUsers ||= this.#running === 0;
     if (this.focus.noteInput(type, this.#running > 0)) this.#allowFileDialogs(true);
   };
 
@@ -266,6 +283,8 @@ export class Pane implements DrivenPane {
       if (act) gate.end(this.window);
       this.#ranAt = Date.now();
       this.#running--;
+      // The page may still be telling of the command's own presses.
+      void this.hear().then(() => (this.isUsers = chat === undefined));
       this.focus.noteAct();
       if (/^(click|fill|select)/.test(name)) this.lastAction = { name, succeeded };
     }

@@ -26,6 +26,7 @@ export async function startPanes() {
     exit() {},
   });
   const links: string[] = [];
+  const routes: string[] = [];
   /** Put to the user for a remote server: the host that it wants to open, or none when it begins. */
   const questions: (string | undefined)[] = [];
   const answers: boolean[] = [];
@@ -36,7 +37,7 @@ export async function startPanes() {
       return answers.shift() ?? false;
     }),
     pageOrigin: server.origin,
-    openRoute() {},
+    openRoute: (route) => void routes.push(route),
     openLink: (link) => void links.push(link),
     report: console.error,
   });
@@ -45,5 +46,5 @@ export async function startPanes() {
     server.close();
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
   }
-  return { manager, downloadDir, links, questions, answers, close };
+  return { manager, downloadDir, links, routes, questions, answers, close };
 }

@@ -118,7 +118,7 @@ it('pastes from a clipboard of its own', async () => {
 });
 
 it('gives a page that an agent brings forward no keys that were meant for another window', async () => {
-  const pane = panes.manager.open({ isForAgent: true });
+  const pane = panes.manager.open({ startedFor: 'one' });
   // As where the user sees the windows.
   Object.assign(pane, { hasDisplay: true });
   await pane.run('navigate', [site.url], false);
@@ -141,7 +141,7 @@ it('gives a page that an agent brings forward no keys that were meant for anothe
 });
 
 it('takes no keys from another window by clicking where it has written', async () => {
-  const pane = panes.manager.open({ isForAgent: true });
+  const pane = panes.manager.open({ startedFor: 'one' });
   onTestFinished(() => panes.manager.destroyInstance(pane.info.id));
   // All pages of an invisible browser have the focus. In others a page believes so from the first key on.
   let believes = false;
@@ -288,6 +288,52 @@ it('tells an agent that the user has closed its window, and opens no empty one',
   expect(panes.manager.listInstances()).toEqual([]);
   await fns.navigate(site.url);
   expect(panes.manager.listInstances()).toHaveLength(1);
+});
+
+it('takes no window that the user works in, nor one of a chat that waits for its user', async () => {
+  const { manager } = panes;
+  const chat = (sessionId: string) => manager.panesOf({ ...owner, sessionId });
+  const opened: string[] = [];
+  const use = async (sessionId: string) => {
+    const id = await chat(sessionId).createForSession();
+    if (!opened.includes(id)) opened.push(id);
+    return id;
+  };
+  const usersOwn = await manager.createInstance({ show: true, workspaceId: 'home' });
+  const { window } = manager.byLastUse()[0]!;
+  // Nobody has used it yet.
+  expect(await use('asking')).toBe(usersOwn);
+  await chat('asking').page(usersOwn).navigate(site.url);
+  await chat('asking').unbindAllForSession();
+  await vi.waitFor(async () => {
+    await window.cdp('Input.dispatchKeyEvent', { type: 'keyDown', key: 'a', text: 'a' });
+    expect(manager.byLastUse().find((pane) => pane.window === window)).toMatchObject({ isUsers: true });
+  });
+  const own = await use('asking');
+  expect(own).not.toBe(usersOwn);
+  await chat('asking').unbindAllForSession();
+  expect(await use('other')).not.toBe(own);
+  expect(await use('asking')).toBe(own);
+
+  await chat('other').bindSession(usersOwn);
+  expect(await use('other')).toBe(usersOwn);
+  for (const sessionId of ['asking', 'other']) await chat(sessionId).destroyForSession();
+  expect(manager.listInstances().flatMap(({ id }) => (opened.includes(id) ? id : []))).toEqual([usersOwn]);
+  manager.destroyInstance(usersOwn);
+});
+
+it('works on a job in the window on whose start page it was begun', async () => {
+  const { manager, routes } = panes;
+  const id = await manager.createInstance({ show: true, workspaceId: 'home' });
+  const { window } = manager.byLastUse()[0]!;
+  manager.launchFromStartPage(window.id, { route: 'action/new-session?input=Go', token: '1' });
+  const claim = new URLSearchParams(routes[0]!.split('?')[1]).get('browser')!;
+  await manager.give(claim, { ...owner, sessionId: 'job' });
+  const job = manager.panesOf({ ...owner, sessionId: 'job' });
+  expect(await job.createForSession()).toBe(id);
+  await job.destroyForSession();
+  expect(manager.listInstances().some((info) => info.id === id)).toBe(true);
+  manager.destroyInstance(id);
 });
 
 it('asks before a remote server browses from here, and leads it to no page of this machine past a yes', async () => {

@@ -8,10 +8,14 @@ export interface NewPane {
   id?: string;
   show?: boolean;
   workspaceId?: string | null;
-  isForAgent?: boolean;
+  /** The session whose agent works in it. */
+  startedFor?: string;
   /** The address of the remote server that the window is for. */
   server?: string;
 }
+
+/** Each chat keeps its window, and minimised ones are easily forgotten. */
+const MOST_AT_REST = 9;
 
 /** The panes of all sessions and of the user. */
 interface AllPanes {
@@ -60,11 +64,22 @@ export function createSessionPanes(
     for (const pane of bound()) pane.update({ agentControlActive });
   }
 
+  /**
+   * Never one in which the user has begun something, or the window of another chat, whose user may be about to sign in
+   * there or to answer what its agent has asked. An agent names such a window when its user speaks of it.
+   */
   function findFree(): Pane | undefined {
     const free = all().filter(({ info }) => !info.boundSessionId);
-    return (
-      free.find(({ info }) => info.ownerSessionId === sessionId) ?? free.find(({ info }) => info.isVisible) ?? free[0]
-    );
+    const isOwn = ({ info, startedFor, isUsers }: Pane) =>
+      info.ownerSessionId === sessionId && (startedFor === sessionId || !isUsers);
+    const unused = free.filter(({ info, isUsers }) => !info.ownerSessionId && !isUsers);
+    return free.find(isOwn) ?? unused.find(({ info }) => info.isVisible) ?? unused[0];
+  }
+
+  function open(show: boolean): Pane {
+    const isAtRest = ({ info, isUsers }: Pane) => !info.isVisible && !info.boundSessionId && !isUsers;
+    for (const { info } of panes.byLastUse().filter(isAtRest).slice(MOST_AT_REST)) panes.destroyInstance(info.id);
+    return panes.open({ show, workspaceId, startedFor: sessionId, server });
   }
 
   return {
@@ -75,7 +90,7 @@ export function createSessionPanes(
       // What another machine does here the user sees.
       const show = options.show || (server !== undefined && !known?.info.isVisible);
       if (show) await panes.writingPause();
-      const pane = known ?? panes.open({ show, workspaceId, isForAgent: true, server });
+      const pane = known ?? open(show);
       bind(pane);
       if (show) await pane.comeForward({ isNew: !known });
       return pane.info.id;
@@ -111,7 +126,10 @@ export function createSessionPanes(
     },
     async destroyForSession() {
       setControl(false);
-      for (const { info } of all()) if (info.ownerSessionId === sessionId) panes.destroyInstance(info.id);
+      for (const pane of all().filter(({ info }) => info.ownerSessionId === sessionId)) {
+        if (pane.isOpenedByUser) pane.update({ boundSessionId: null, ownerSessionId: null, ownerType: 'manual' });
+        else panes.destroyInstance(pane.info.id);
+      }
     },
     pendingSends: async () => chat.pending(),
     answerSends: async (ids, isAllowed, isAlways) => chat.answer(ids, isAllowed, isAlways),

@@ -32,8 +32,9 @@ export function registerBrowserHandlers(
       bindToSessionId: sessionId,
     } = typeof input === 'string' ? { id: input, show: false, bindToSessionId: undefined } : (input ?? {});
     // Where the user signs in for the agents of a remote server, these find it, and no others.
-    const server = getWorkspaceByNameOrId(workspaceId ?? '')?.remoteServer?.url;
-    if (sessionId) return panes.panesOf({ sessionId, workspaceId }, server).createForSession({ show });
+    const { url: server, remoteWorkspaceId } = getWorkspaceByNameOrId(workspaceId ?? '')?.remoteServer ?? {};
+    const owner = { sessionId: sessionId ?? '', workspaceId: remoteWorkspaceId ?? workspaceId };
+    if (sessionId) return id ? panes.give(id, owner) : panes.panesOf(owner, server).createForSession({ show });
     return panes.createInstance({ id, show, workspaceId, server });
   });
   server.handle(C.DESTROY, (_, id) => panes.destroyInstance(id));

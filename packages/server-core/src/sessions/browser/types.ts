@@ -12,7 +12,7 @@ export interface BrowserPanes extends SendOperations {
   hasDisplay(): Promise<boolean>;
   /** The one that was used last comes first. */
   listInstances(): Promise<BrowserInstanceInfo[]>;
-  /** The session's window; else a free one of the workspace; else a new one. */
+  /** The session's window; else one of the workspace that nobody has used; else a new one. */
   createForSession(options?: { show?: boolean }): Promise<string>;
   bindSession(id: string): Promise<void>;
   focus(id: string): Promise<void>;

@@ -13,6 +13,7 @@ import { scopedProjectIdAtom } from '../../atoms/shell.ts';
 import type { AppShellContextType } from '../../context/AppShellContext.tsx';
 import type { NavigateOptions } from '../../context/NavigationContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { reportError } from '../../lib/error-reporter.ts';
 import { startDraftOf } from '../../lib/drafts/drafts.ts';
 import { showDraft } from '../../lib/drafts/show-draft.ts';
 import { isWriting } from '../../lib/focus/aim.ts';
@@ -121,6 +122,9 @@ export function createChatStarter(store: ReturnType<typeof createStore>, getShel
     const { id: sessionId } = session;
     if (isUnread) noteLinkedText(sessionId);
     if (params.name) await desktopApi().sessionCommand(sessionId, { type: 'rename', name: params.name });
+    // Without it, since it may be closed by now, the agent opens one of its own.
+    const claim = params.browser && { id: params.browser, bindToSessionId: sessionId };
+    if (claim) await desktopApi().browserPane.create(claim).catch(reportError);
     const { sessionStatus, labels, projectId } = options;
     store.set(updateSessionMetaAtom, {
       sessionId,
