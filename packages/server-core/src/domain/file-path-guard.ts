@@ -46,7 +46,7 @@ export async function validateFilePath(
   }
   const result = existing ?? path;
   // The browser's profiles hold the cookies of the sites that the user is signed in to.
-  const profiles = await withRealPaths([join(CONFIG_DIR, 'browser')]);
+  const profiles = await withRealPaths([join(CONFIG_DIR, 'browser'), join(homedir(), '.velto/browser')]);
   const isProfile = profiles.some((folder) => isInside(destination, folder));
   if (isProfile || SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
     throw new Error('Access denied: cannot read sensitive files');

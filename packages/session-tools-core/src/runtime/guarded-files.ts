@@ -21,14 +21,18 @@ export function namesIn(folder: string): string[] {
   return attempt(() => readdirSync(folder), []);
 }
 
-/** The sign-ins that exist, by their real paths. */
+/**
+ * The sign-ins that exist, by their real paths. The browser's are in the user's home where the settings lie on a drive
+ * that can't hold them.
+ */
 export function findSignIns(): string[] {
   const settings = getSettingsFolder();
   const workspaces = namesIn(join(settings, 'workspaces'));
-  return SIGN_INS.flatMap((path) => (path.includes('*') ? workspaces.map((name) => path.replace('*', name)) : path))
-    .map((path) => join(settings, path))
-    .filter((path) => existsSync(path))
-    .map(realpathIfExists);
+  const inSettings = SIGN_INS.flatMap((path) =>
+    path.includes('*') ? workspaces.map((name) => path.replace('*', name)) : path,
+  ).map((path) => join(settings, path));
+  const places = [...inSettings, join(getKeyFolder(), 'browser')].filter((path) => existsSync(path));
+  return [...new Set(places.map(realpathIfExists))];
 }
 
 /** All guarded places that exist, by their real paths. */

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { browserFlags, startAddress } from './chromium/browser-flags.ts';
 import { BrowserProcess, type EarlyBrowser } from './chromium/browser-process.ts';
 import { preparePreferences } from './chromium/profile-preferences.ts';
+import { folderWithLinks } from './folder-with-links.ts';
 import { type InstanceLock, type OnSecondInstance, takeInstanceLock } from './instance-lock.ts';
 import { type PageServer, START_PAGE, startPageServer } from './page-server.ts';
 import type { ProxyRules } from './types.ts';
@@ -47,9 +48,10 @@ export interface Claim extends BrowserSettings {
 export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
   const { configDir, pagesFolder, argv, browser, firstWindow } = options;
   let tellSecondInstance: OnSecondInstance | undefined;
-  const lock = await takeInstanceLock(configDir, argv, (others) => tellSecondInstance?.(others) ?? true);
+  const place = folderWithLinks(configDir);
+  const lock = await takeInstanceLock(place, argv, (others) => tellSecondInstance?.(others) ?? true);
   if (!lock) return null;
-  const folder = join(configDir, 'browser');
+  const folder = join(place, 'browser');
   const profileDir = join(folder, 'app');
   const forgetDebugPort = () => rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   forgetDebugPort();
