@@ -5,6 +5,7 @@ import { type AirSignals, Canvases } from '../air/canvases.ts';
 import type { AirHost } from '../air/host.ts';
 import { BlockRuns, type Flight } from '../air/runs/block-runs.ts';
 import { ChatSessions } from '../air/runs/chat-sessions.ts';
+import { OpenFrames } from '../air/runs/open-frames.ts';
 import { SessionSweep } from '../air/session-sweep.ts';
 import type { SessionEvents } from '../sessions/events.ts';
 import { Signals } from '../sessions/signals.ts';
@@ -16,6 +17,7 @@ export class AirEngine {
   readonly prices = new PriceList();
   readonly activeNodes = new ActiveNodes((nodes) => this.push('air:activeNodesChanged', null, nodes));
   readonly inFlight = new Map<string, Flight>();
+  readonly openFrames = new OpenFrames();
   readonly signals = new Signals<AirSignals>();
   readonly canvases = new Canvases(this);
   readonly chats = new ChatSessions(this);

@@ -1,9 +1,10 @@
 import type { Said } from '@velto/core/said';
 import { feedsFrame } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun, PendingFlowInvocation, TakenWords } from '@velto/shared/automations/events';
-import { createFlowHistoryEntry, createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
+import { createAirHistoryEntry, createFlowHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
+import { newFlowRunId } from '@velto/shared/flows/run-storage';
 import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
@@ -28,6 +29,7 @@ interface AutomationFlowCall {
   timeoutSeconds?: number;
   invokedBy: { kind: 'automation' | 'ui'; id?: string; name?: string };
   taken?: TakenWords;
+  runId?: string;
   /** The session whose event set it off; flows that start flows are counted through it. */
   callerSessionId?: string;
 }
@@ -73,10 +75,13 @@ export async function runFlow(
   pending: PendingFlowInvocation,
 ): Promise<void> {
   const { matcherId, automationName, flow, params, wait = false, timeoutSeconds, taken, sourceSessionId } = pending;
-  const cutOff = { ok: false, flow, status: 'interrupted' };
+  // The entry of a run that a quit cuts off names it, too: it can be resumed.
+  const runId = newFlowRunId();
+  const cutOff = { ok: false, flow, runId, status: 'interrupted' };
   const close = matcherId && wait ? openRun(root, createFlowHistoryEntry({ ...cutOff, matcherId })) : undefined;
   const outcome = await invokeAutomationFlow(engine, workspaceId, {
     slug: flow,
+    runId,
     params,
     wait,
     timeoutSeconds,
@@ -92,12 +97,34 @@ export async function runFlow(
   if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
+const BUSY = say('engine.air.frameBusy');
+
+/** Begun anew beside its last run, a frame would do the first steps again, and pay for them, at every tick. */
+function isToBeSkipped({ air }: Engine, workspaceId: string, run: PendingAirGroupRun): boolean {
+  if (run.event !== 'SchedulerTick') return false;
+  try {
+    const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: run.canvas };
+    const frame = air.canvases.load(place).frames?.find(({ id }) => id === run.group);
+    return frame !== undefined && air.openFrames.has(place, frame);
+  } catch {
+    // The canvas can't be read, which the run is going to say.
+    return false;
+  }
+}
+
 /**
  * One that an earlier one feeds waits for it. The others don't: it may ask its user something, who is away for days.
  */
 export async function runAirGroups(engine: Engine, place: AutomationPlace, runs: PendingAirGroupRun[]): Promise<void> {
   const started: { run: PendingAirGroupRun; ended: Promise<void> }[] = [];
+  const skipped = new Set(runs.filter((run) => isToBeSkipped(engine, place.workspaceId, run)));
+  for (const { matcherId, canvas, group } of skipped) {
+    sessionLogger().info(`[Automations] Air group ${group}: ${BUSY}`);
+    const entry = { ok: false, state: 'skipped', canvas, group, ...tell({ error: BUSY }) } as const;
+    if (matcherId) void recordHistory(place.workspaceRootPath, createAirHistoryEntry({ ...entry, matcherId }));
+  }
   for (const run of runs) {
+    if (skipped.has(run)) continue;
     const ahead = started.filter((earlier) => mustFollow(engine, place, earlier.run, run)).map(({ ended }) => ended);
     started.push({ run, ended: runAirGroup(engine, place, run, ahead) });
   }
@@ -111,14 +138,18 @@ async function runAirGroup(
   ahead: Promise<void>[],
 ): Promise<void> {
   let error: EngineText | undefined;
-  const cutOff = { ok: false, ...tell({ error: INTERRUPTED }) };
-  const close = matcherId ? openRun(root, createPromptHistoryEntry({ ...cutOff, matcherId })) : undefined;
+  const of = { canvas: canvasId, group };
+  const cutOff = { ok: false, state: 'interrupted', ...of, ...tell({ error: INTERRUPTED }) } as const;
+  const close = matcherId ? openRun(root, createAirHistoryEntry({ ...cutOff, matcherId })) : undefined;
   try {
-    await Promise.all(ahead);
-    const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
-    const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
     const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId };
-    const { ran, failed, isStopped } = await runAirGroupById(air, place, group, triggeredBy);
+    const run = async () => {
+      await Promise.all(ahead);
+      const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
+      const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
+      return runAirGroupById(air, place, group, triggeredBy);
+    };
+    const { ran, failed, isStopped } = await air.openFrames.during(place, { frameId: group, blockIds: [] }, run);
     sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
     // Nobody knows a frame or a block by its id.
     if (failed.length > 0) error = say('engine.air.frameFailed');
@@ -130,5 +161,7 @@ async function runAirGroup(
     await close?.();
   }
   if (error) sessionLogger().error(`[Automations] ${error}`);
-  if (matcherId) await recordHistory(root, createPromptHistoryEntry({ matcherId, ok: !error, ...tell({ error }) }));
+  const state = error === INTERRUPTED ? 'stopped' : undefined;
+  const entry = { ok: !error, state, ...of, ...tell({ error }) } as const;
+  if (matcherId) await recordHistory(root, createAirHistoryEntry({ ...entry, matcherId }));
 }

@@ -18,7 +18,8 @@ const FLOW_SYNC_MAX_WAIT_MS = 10 * 60_000;
 const MIN_WAIT_MS = 1000;
 const MAX_MESSAGE_LENGTH = 4000;
 
-export interface FlowCallRequest extends FlowRequest, Pick<FlowRunOptions, 'invokedBy' | 'callerCwd' | 'triggeredBy'> {
+export interface FlowCallRequest
+  extends FlowRequest, Pick<FlowRunOptions, 'invokedBy' | 'callerCwd' | 'triggeredBy' | 'runId'> {
   /** Words of agents among the params, which the user has not seen. */
   taken?: TakenWords;
   /** The checks of nesting start from it. */
@@ -70,7 +71,7 @@ function refuseNesting(slug: string, ancestry: readonly string[]): Refusal | und
 }
 
 function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Refusal {
-  const { slug, input, invokedBy, callerCwd, triggeredBy } = request;
+  const { slug, runId, input, invokedBy, callerCwd, triggeredBy } = request;
   const loaded = loadFlowSpec(runner.root, slug);
   if (!loaded)
     return {
@@ -106,7 +107,15 @@ function start(runner: FlowRunner, request: FlowCallRequest): ActiveFlowRun | Re
   if (refusal && site?.stepId && invokedBy?.kind !== 'automation') {
     runner.get(site.slug, site.runId)?.noteNestedRefusal(site.stepId, slug, refusal.error);
   }
-  const options = { params: resolved.params, input, invokedBy, callerCwd, triggeredBy, ancestry: site?.ancestry };
+  const options = {
+    runId,
+    params: resolved.params,
+    input,
+    invokedBy,
+    callerCwd,
+    triggeredBy,
+    ancestry: site?.ancestry,
+  };
   return refusal ? { ...refusal, isNested: true } : runner.run(spec, slug, options);
 }
 

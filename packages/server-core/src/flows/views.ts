@@ -115,6 +115,11 @@ export class FlowViews {
     return { slug, ...toListItem(run), failure: run.failure, outputs: run.outputs, resultText: run.resultText, steps };
   }
 
+  /** How a run stands, and why it failed. */
+  outcome(slug: string, runId: string): Pick<FlowRunResultsDto, 'status' | 'failure' | 'said'> | undefined {
+    return this.#read(slug, runId);
+  }
+
   snapshot(slug: string, runId: string): FlowRunSnapshotDto | null {
     const held = this.#findRun(slug, runId);
     if (held) return held.snapshot();

@@ -1,5 +1,6 @@
 import type { Said } from '@velto/core/said';
 import type { ActionDefinition } from '../automations/action-schema.ts';
+import type { FlowRunStatus } from '../flows/run-log.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 
 export interface WebhookResult {
@@ -43,12 +44,17 @@ export interface ReplayAutomationResult {
   results: (WebhookResult & { duration: number })[];
 }
 
-/** What became of one action. The entry of a prompt has none of `webhook`, `flow` and `deny`. */
+/** "forgotten" is a run that has begun, and whose record is no longer kept. */
+export type AutomationRunState = FlowRunStatus | 'waiting' | 'skipped' | 'forgotten';
+
+/** What became of one action. The entry of a prompt has none of `webhook`, `flow`, `air` and `deny`. */
 export interface AutomationHistoryEntry {
   /** Of the automation. */
   id: string;
   ts: number;
   ok: boolean;
+  /** Of the run that the entry names, as that itself tells it. Without one, `ok` says it all. */
+  state?: AutomationRunState;
   sessionId?: string;
   prompt?: string;
   error?: string;
@@ -63,6 +69,7 @@ export interface AutomationHistoryEntry {
     responseBody?: string;
   };
   flow?: { slug: string; runId?: string; status?: string; error?: string };
+  air?: { canvas: string; group: string };
   deny?: { tool: string; reason: string };
   /** Of a failed webhook, by which it is sent again. */
   retryId?: string;

@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next';
 import { AutomationInfoPage } from '../components/automations/page/AutomationInfoPage.tsx';
+import { useRunChanges } from '../components/automations/use-run-changes.ts';
 import { getAutomationHistory, useAutomations } from '../components/automations/use-automations.ts';
 import { Info_Page } from '../components/info/Info_Page.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
@@ -13,6 +14,7 @@ export function AutomationPage({ automationId }: PageProps<'automation'>) {
   const automation = automations.find(({ id }) => id === automationId);
   // Each load of the list, also the one after a test, brings a new item.
   const history = useAnswer(async () => automation && getAutomationHistory(activeWorkspaceId, automation), automation);
+  useRunChanges(history.reload);
   if (!automation) {
     return (
       <Info_Page loading={load.isLoading} error={load.error} empty={t('automations.notFound')}>

@@ -12,6 +12,7 @@ import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspac
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { quote } from '@velto/shared/i18n/say';
+import { readOutcomes } from '../../engines/automation-history.ts';
 import { runAirGroups } from '../../engines/automation-runs.ts';
 import { startEngine, type Script } from '../../sessions/engine-fixture.ts';
 import { canvasToolCallbacks } from '../canvas-tools.ts';
@@ -404,6 +405,48 @@ it('runs a frame on its schedule though another one waits for its user, but not 
   allowed.resolve();
   await ended;
   expect(answer('fed')).toContain('<block id="asks">');
+});
+
+it('skips the ticks of a frame whose last run is open, and lists how each run stands', async () => {
+  let script: Script = async function* ({ message, agent }) {
+    agent.onPermissionRequest?.({ requestId: 'r', toolName: 'Bash', command: 'ls', description: '' });
+    await allowed.promise;
+    yield* say(message);
+  };
+  const frames = [{ id: 'f', blockIds: ['a'], createdAt: 0 }];
+  const { engine, air, place, root, block, until } = await setUp((turn) => script(turn), {
+    blocks: [card('a')],
+    frames,
+  });
+  const allowed = Promise.withResolvers<void>();
+  const due = { matcherId: 'm', automationName: 'm', canvas: place.canvasId, group: 'f', event: 'SchedulerTick' };
+  const actionPlace = { workspaceId: place.workspace.id, workspaceRootPath: root, maxDepth: 3 };
+  const tick = () => runAirGroups(engine.manager.engine, actionPlace, [due] as never);
+  const listed = async () => {
+    const entries = await readOutcomes(engine.manager.engine, place.workspace, 'm', 9);
+    return entries.map(({ ok, state = ok ? 'completed' : 'failed' }) => state);
+  };
+  const first = tick();
+  await until('a', 'awaiting-answer');
+  await tick();
+  await vi.waitFor(async () => expect(await listed()).toEqual(['waiting', 'skipped']));
+  engine.manager.respondToPermission(block('a').sessionId!, 'r', true, false);
+  allowed.resolve();
+  await first;
+  expect(await listed()).toEqual(['completed', 'skipped']);
+
+  script = () => [{ type: 'error', message: REFUSED }];
+  await tick();
+  script = async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    await stopped;
+  };
+  const last = tick();
+  await until('a', 'running');
+  expect(await listed()).toEqual(['running', 'failed', 'completed', 'skipped']);
+  await air.runs.cancel(place, 'a');
+  await last;
+  expect(await listed()).toEqual(['stopped', 'failed', 'completed', 'skipped']);
 });
 
 it('tells an automation that its group was stopped, which is no success', async () => {

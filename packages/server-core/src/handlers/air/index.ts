@@ -202,7 +202,10 @@ function registerRuns(server: Server, { sessionManager: { air } }: HandlerDeps):
   );
   server.handle(C.CANCEL_BLOCK, (_, workspaceId, id, blockId) => air.runs.cancel(at(workspaceId, id), blockId));
   server.handle(C.WARM_BLOCK, (_, workspaceId, id, blockId) => air.chats.warm(at(workspaceId, id), blockId));
-  server.handle(C.RUN_GROUP, (_, workspaceId, id, blockIds) => runGroup(air, at(workspaceId, id), blockIds));
+  server.handle(C.RUN_GROUP, (_, workspaceId, id, blockIds) => {
+    const place = at(workspaceId, id);
+    return air.openFrames.during(place, { blockIds }, () => runGroup(air, place, blockIds));
+  });
   server.handle(C.FAN_OUT_BLOCK, (_, workspaceId, id, blockId) => fanOutBlock(air, at(workspaceId, id), blockId));
   server.handle(C.CRITIQUE_BLOCK, (_, workspaceId, id, blockId) => critiqueBlock(air, at(workspaceId, id), blockId));
   server.handle(C.RUN_CODE, (_, workspaceId, id, blockId, language, source) =>

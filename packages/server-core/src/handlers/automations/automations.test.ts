@@ -114,7 +114,8 @@ it('shows a tried prompt that waited for its user as done in the end', async () 
   const { sessionId } = actions[0] as { sessionId: string };
   await until(() => expect(history()).toMatchObject([{ ok: true }, { ok: false }]));
   for (const requestId of ['p', 'q']) manager().respondToPermission(sessionId, requestId, true, false);
-  await until(async () => expect(await call('automations:getHistory', 'one')).toMatchObject([{ ok: true, sessionId }]));
+  await until(() => expect(history()).toHaveLength(3));
+  expect(await call('automations:getHistory', 'one')).toMatchObject([{ ok: true, sessionId }]);
 });
 
 it('records a run that waits for its user as that, until it ends', async () => {
@@ -123,11 +124,12 @@ it('records a run that waits for its user as that, until it ends', async () => {
   await automate('FlagChange', { actions: [...prompt('Ask'), ...prompt('May I?')] });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(async () => expect(await shown()).toMatchObject([asked, asked]));
+  await until(() => expect(history()).toHaveLength(2));
   const { sessionId = '' } = (await shown()).find(({ prompt: text }) => text === 'May I?')!;
   for (const requestId of ['p', 'q']) manager().respondToPermission(sessionId, requestId, true, false);
   const ended = expect.objectContaining({ ok: true, sessionId });
-  await until(async () => expect(await shown()).toEqual([ended, expect.objectContaining(asked)]));
-  expect(history().filter((entry) => entry.sessionId === sessionId)).toHaveLength(2);
+  await until(() => expect(history().filter((entry) => entry.sessionId === sessionId)).toHaveLength(2));
+  expect(await shown()).toEqual([ended, expect.objectContaining(asked)]);
 });
 
 it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async (how) => {

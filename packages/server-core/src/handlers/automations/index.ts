@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS } from '@velto/shared/automations/constants';
-import type { StoredHistoryEntry } from '@velto/shared/automations/history/entries';
+import { listOpenRuns } from '@velto/shared/automations/history/open-runs';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
@@ -37,27 +37,17 @@ export function registerAutomationsHandlers(server: RpcServer, { sessionManager,
     return replayAutomation(requireWorkspace(workspaceId), { automationId, eventName, retryId });
   });
 
-  server.handle(C.GET_HISTORY, (_context, workspaceId, automationId, limit) => {
-    const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
+  server.handle(C.GET_HISTORY, async (_context, workspaceId, automationId, limit) => {
+    const { readOutcomes } = await import('../../engines/automation-history.ts');
     const count = Math.min(Math.max(limit ?? MAX_RUNS, 1), MAX_RUNS);
-    const shown = outcomes(entries.filter(({ id }) => id === automationId)).slice(0, count);
-    return shown.map(({ variables: _ofEvent, ...entry }) => entry);
+    return readOutcomes(sessionManager.engine, requireWorkspace(workspaceId), automationId, count);
   });
 
   server.handle(C.GET_LAST_EXECUTED, (_context, workspaceId) => {
-    const entries = readAutomationHistory(requireWorkspace(workspaceId).rootPath);
-    return Object.fromEntries(entries.filter(({ ts }) => ts).map(({ id, ts }) => [id, ts]));
-  });
-}
-
-/** The newest first. What a run's agent had to wait for is news only until the run ends. */
-function outcomes(entries: StoredHistoryEntry[]): StoredHistoryEntry[] {
-  const ended = new Set<string>();
-  return entries.toReversed().filter(({ sessionId, deny }) => {
-    if (!sessionId || deny) return true;
-    const isLatest = !ended.has(sessionId);
-    ended.add(sessionId);
-    return isLatest;
+    const { rootPath } = requireWorkspace(workspaceId);
+    const entries = [...readAutomationHistory(rootPath), ...listOpenRuns(rootPath)];
+    const ran = entries.filter(({ ts, state }) => ts && state !== 'skipped');
+    return Object.fromEntries(ran.toSorted((a, b) => a.ts - b.ts).map(({ id, ts }) => [id, ts]));
   });
 }
 

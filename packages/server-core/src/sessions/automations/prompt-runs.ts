@@ -10,6 +10,7 @@ import { loadWorkspaceSources } from '@velto/shared/sources/storage';
 import { createPromptHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { recordHistory } from '@velto/shared/automations/history/store';
+import type { AutomationRunState } from '@velto/shared/protocol/automations';
 import { EngineError, EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import type { SessionLifecycle } from '../lifecycle/lifecycle.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -136,6 +137,22 @@ type WithPrompts = Engine & { prompts: PromptSessions };
 
 const ASKED = say('engine.automation.asked');
 
+function stateAfter(failure: EngineText | undefined): AutomationRunState | undefined {
+  if (failure === ASKED) return 'waiting';
+  return failure === INTERRUPTED ? 'interrupted' : undefined;
+}
+
+/** How the chat of a run stands that had not come to its end. Nothing of a chat that is gone. */
+export function outcomeNow(engine: Engine, sessionId: string) {
+  const session = engine.sessions.get(sessionId);
+  if (!session) return undefined;
+  engine.history.ensureLoaded(session);
+  const isAsking = engine.permissions.getOpen(session).length > 0;
+  const error = isAsking ? ASKED : session.isProcessing ? undefined : failureOfTurn(engine, sessionId);
+  const state = session.isProcessing && !isAsking ? 'running' : stateAfter(error);
+  return { ok: !error, state, said: undefined, ...tell({ error }) };
+}
+
 /**
  * Runs a prompt that an automation hands over, and writes down what became of it. With `onStarted` the history shows
  * the run from its start on. Answers the failure, and never throws.
@@ -149,21 +166,29 @@ export async function runPrompt(
   let sessionId: string | undefined;
   let error: EngineText | undefined;
   let close: (() => Promise<void>) | undefined;
-  let recorded: { error?: EngineText } | undefined;
+  let recorded: { error?: EngineText; state?: AutomationRunState } | undefined;
   /** Does nothing where the history says so already: it keeps few entries, and a run can ask its user many times. */
-  const record = async (failure?: EngineText) => {
-    if (!matcherId || (recorded && recorded.error?.words === failure?.words)) return;
-    recorded = { error: failure };
-    const entry = { ok: !failure, sessionId, prompt, ...tell({ error: failure }) };
+  const record = async (failure?: EngineText, state = stateAfter(failure)) => {
+    const isRecorded = recorded && recorded.state === state && recorded.error?.words === failure?.words;
+    if (!matcherId || isRecorded) return;
+    recorded = { error: failure, state };
+    const entry = { ok: !failure, state, sessionId, prompt, ...tell({ error: failure }) };
     await recordHistory(root, createPromptHistoryEntry({ ...entry, matcherId }));
   };
   const onCreated = (id: string) => {
     sessionId = id;
-    if (onStarted) void record().then(() => onStarted(id));
+    if (onStarted) void record(undefined, 'running').then(() => onStarted(id));
     if (!matcherId) return;
     close = openRun(
       root,
-      createPromptHistoryEntry({ matcherId, ok: false, sessionId, prompt, ...tell({ error: INTERRUPTED }) }),
+      createPromptHistoryEntry({
+        matcherId,
+        ok: false,
+        state: 'interrupted',
+        sessionId,
+        prompt,
+        ...tell({ error: INTERRUPTED }),
+      }),
     );
   };
   // A call that waits for a permission keeps its turn open, for days if nobody looks.

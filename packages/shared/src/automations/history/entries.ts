@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { Said } from '@velto/core/said';
-import type { AutomationHistoryEntry } from '../../protocol/automations.ts';
+import type { AutomationHistoryEntry, AutomationRunState } from '../../protocol/automations.ts';
 import { DEFAULT_WEBHOOK_METHOD, HISTORY_FIELD_MAX_LENGTH } from '../constants.ts';
 import type { Variables } from '../matching/variables.ts';
 
 interface Outcome {
   matcherId: string;
   ok: boolean;
+  /** Where more is to be said than whether it went well. */
+  state?: AutomationRunState;
   /** Of its error. */
   said?: Said;
 }
@@ -18,7 +20,7 @@ export interface StoredHistoryEntry extends AutomationHistoryEntry {
 
 const cut = (text: string) => text.slice(0, HISTORY_FIELD_MAX_LENGTH);
 const optional = (text: string | undefined) => (text ? cut(text) : undefined);
-const stamp = ({ matcherId, ok, said }: Outcome) => ({ id: matcherId, ts: Date.now(), ok, said });
+const stamp = ({ matcherId, ok, state, said }: Outcome) => ({ id: matcherId, ts: Date.now(), ok, state, said });
 
 export function createPromptHistoryEntry(
   run: Outcome & { sessionId?: string; prompt?: string; error?: string },
@@ -54,6 +56,14 @@ export function createFlowHistoryEntry(
     flow: { slug: cut(flow), runId: optional(runId), status: optional(status), error: optional(error) },
   };
 }
+
+export const createAirHistoryEntry = (
+  run: Outcome & { canvas: string; group: string; error?: string },
+): AutomationHistoryEntry => ({
+  ...stamp(run),
+  air: { canvas: run.canvas, group: run.group },
+  error: optional(run.error),
+});
 
 export function createDenyHistoryEntry(denial: {
   matcherId: string;

@@ -6,7 +6,7 @@ import { appendJsonLineSync, joinLines, readJsonLinesSync } from '../../utils/di
 import { createKeyedMutex } from '../../utils/keyed-mutex.ts';
 import { logPlaceOf } from '../../workspaces/git-ignore.ts';
 import { placeOf } from '../../workspaces/places.ts';
-import { recordHistory } from './store.ts';
+import { recordHistory, tellHistoryGrew } from './store.ts';
 
 /** A run gets its history entry when it ends. Until then this file holds the entry for the case that it never does. */
 const OPEN_RUNS_FILE = 'automations-open-runs.jsonl';
@@ -16,15 +16,29 @@ export const INTERRUPTED = say('engine.automation.interrupted');
 const log = createLogger('history-store');
 const inTurn = createKeyedMutex();
 
+/** By workspace, what this process works on. The file can also hold what another has left. */
+const open = new Map<string, Set<AutomationHistoryEntry>>();
+
+/** Oldest first. */
+export const listOpenRuns = (root: string): AutomationHistoryEntry[] => [...(open.get(root) ?? [])];
+
 /** Gives what notes the run's end. Never fails, like all here. */
 export function openRun(root: string, entry: AutomationHistoryEntry): () => Promise<void> {
   const line = JSON.stringify(entry);
+  const runs = open.get(root) ?? new Set();
+  open.set(root, runs.add(entry));
+  tellHistoryGrew(root);
   void changeFile(root, async () => appendJsonLineSync(logPlaceOf(root, OPEN_RUNS_FILE), entry));
-  return async () => void (await takeOpenRuns(root, (other) => JSON.stringify(other) === line));
+  return async () => {
+    runs.delete(entry);
+    await takeOpenRuns(root, (other) => JSON.stringify(other) === line);
+  };
 }
 
 /** Writes down the runs that a quit or a crash cut off before `startedAt`. */
 export async function recordAbandonedRuns(root: string, startedAt: number): Promise<void> {
+  const runs = open.get(root);
+  for (const entry of runs ?? []) if (entry.ts < startedAt) runs?.delete(entry);
   for (const entry of await takeOpenRuns(root, ({ ts }) => ts < startedAt)) await recordHistory(root, entry);
 }
 

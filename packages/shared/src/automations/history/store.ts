@@ -19,10 +19,14 @@ const appendCounts = new Map<string, number>();
 
 const listeners = new Set<(root: string) => void>();
 
-/** Tells of each new entry, in any workspace. Answers the function that ends it. */
+/** Tells of each new entry and each run that begins, in any workspace. Answers the function that ends it. */
 export function onHistoryAppended(listener: (root: string) => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
+}
+
+export function tellHistoryGrew(root: string): void {
+  for (const listener of listeners) listener(root);
 }
 
 const historyPath = (root: string) => placeOf(root, AUTOMATIONS_HISTORY_FILE);
@@ -45,7 +49,7 @@ export function recordHistory(root: string, entry: StoredHistoryEntry): Promise<
     const count = ((appendCounts.get(root) ?? 0) + 1) % APPENDS_BETWEEN_COMPACTIONS;
     appendCounts.set(root, count);
     if (count === 0) await runCompaction(historyPath(root));
-    for (const listener of listeners) listener(root);
+    tellHistoryGrew(root);
   });
 }
 

@@ -1,7 +1,7 @@
 import type { Said } from '@velto/core/said';
 import type { KnownAction } from '@velto/shared/automations/action-schema';
 import type { AutomationMatcher } from '@velto/shared/automations/schema';
-import type { AutomationHistoryEntry } from '@velto/shared/protocol/automations';
+import type { AutomationHistoryEntry, AutomationRunState } from '@velto/shared/protocol/automations';
 
 /** Whatever key the file holds, also one that no engine knows. */
 export type AutomationTrigger = string;
@@ -29,6 +29,8 @@ export interface ExecutionEntry {
   automationId: string;
   event: AutomationTrigger;
   status: ExecutionStatus;
+  /** How the run stands that the entry names. */
+  state?: AutomationRunState;
   duration: number;
   timestamp: number;
   sessionId?: string;

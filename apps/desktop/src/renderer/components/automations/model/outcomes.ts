@@ -22,7 +22,8 @@ export function toTestResult({ actions }: TestAutomationResult): TestResult {
   };
 }
 
-function summarize({ webhook, deny, prompt }: AutomationHistoryEntry): string | undefined {
+function summarize({ webhook, air, deny, prompt }: AutomationHistoryEntry): string | undefined {
+  if (air) return i18n.t('automations.runsFrame');
   if (deny) return `${deny.tool}: ${deny.reason}`;
   if (!webhook) return prompt;
   const { method, url, attempts = 1 } = webhook;
@@ -38,6 +39,7 @@ export function toExecutionEntry(entry: AutomationHistoryEntry, event: string, i
     automationId: id,
     event,
     status: deny ? 'blocked' : ok ? 'success' : 'error',
+    state: entry.state,
     duration: webhook?.durationMs ?? 0,
     timestamp: ts,
     sessionId: entry.sessionId,

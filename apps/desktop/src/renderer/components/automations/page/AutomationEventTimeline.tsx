@@ -2,7 +2,7 @@ import type { Said } from '@velto/core/said';
 import { i18n } from '@velto/shared/i18n/instance';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, CopyButton } from '@velto/ui';
-import { ChevronDown, CircleCheck, CircleX, ShieldAlert } from 'lucide-react';
+import { ChevronDown, ShieldAlert } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useFlowTitle } from '../../../atoms/entities/flows.ts';
@@ -10,14 +10,17 @@ import type { ExecutionEntry, WebhookDetails } from '../../../lib/automations/ty
 import { formatShortAge } from '../../../lib/dates.ts';
 import { formatDuration } from '../../../lib/figures.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
+import { RunIcon } from '../../entities/flows/run-status.tsx';
 import { Info_Table } from '../../info/Info_Table.tsx';
 import { toCopyText } from '../model/outcomes.ts';
 
-const STATUS_LOOKS = {
-  success: [CircleCheck, 'text-success-ink'],
-  error: [CircleX, 'text-destructive-ink'],
-  blocked: [ShieldAlert, 'text-info-ink'],
-} as const;
+/** An entry that names no run, or one of before, says only whether it went well. */
+const RUN_STATES = { success: 'completed', error: 'failed' } as const;
+
+function StateIcon({ status, state }: ExecutionEntry) {
+  if (status === 'blocked') return <ShieldAlert className="text-info-ink size-3.5 shrink-0" />;
+  return <RunIcon status={state ?? RUN_STATES[status]} />;
+}
 
 function WebhookCall({ details, said }: { details: WebhookDetails; said?: Said }) {
   const { t } = useTranslation();
@@ -82,12 +85,12 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
   const { status, timestamp, sessionId, flow, webhookDetails } = entry;
   const actionSummary = flow ? <FlowSummary slug={flow.slug} /> : entry.actionSummary;
   const error = entry.error && translateEngineText(entry.error, entry.said);
-  const [Glyph, tone] = STATUS_LOOKS[status];
+  const hasFailed = (entry.state ?? 'failed') === 'failed';
   const summary = <span className="min-w-0 flex-1 truncate">{actionSummary ?? error ?? '—'}</span>;
   return (
     <li>
       <div className="flex items-center gap-3 px-4 py-2.5">
-        <Glyph className={cn('size-3.5 shrink-0', tone)} />
+        <StateIcon {...entry} />
         <time
           className="text-muted tabular w-12 shrink-0 text-sm"
           title={new Date(timestamp).toLocaleString(i18n.language)}
@@ -121,7 +124,9 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
         )}
       </div>
       {error && actionSummary && !webhookDetails && (
-        <p className="text-destructive-ink px-4 pb-2.5 text-sm wrap-anywhere">{error}</p>
+        <p className={cn('px-4 pb-2.5 text-sm wrap-anywhere', hasFailed ? 'text-destructive-ink' : 'text-muted')}>
+          {error}
+        </p>
       )}
       {webhookDetails && isExpanded && <WebhookCall said={entry.said} details={webhookDetails} />}
     </li>

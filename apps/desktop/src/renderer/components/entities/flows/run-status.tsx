@@ -1,6 +1,17 @@
+import type { AutomationRunState } from '@velto/shared/protocol/automations';
 import type { FlowRunStatus, FlowStepSnapshotDto } from '@velto/shared/protocol/flows';
 import { cn } from '@velto/ui';
-import { Circle, CircleCheck, CircleMinus, CirclePause, CircleX, LoaderCircle, type LucideIcon } from 'lucide-react';
+import {
+  Circle,
+  CircleCheck,
+  CircleDashed,
+  CircleMinus,
+  CirclePause,
+  CircleX,
+  LoaderCircle,
+  MessageCircleQuestionMark,
+  type LucideIcon,
+} from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Info_Badge, type BadgeColor } from '../../info/Info_Badge.tsx';
 
@@ -16,7 +27,7 @@ export function StatusChip({ status }: { status: FlowRunStatus }) {
   return <Info_Badge color={RUN_STATUS_TONE[status]}>{t(`flows.status.${status}`)}</Info_Badge>;
 }
 
-type Status = FlowRunStatus | FlowStepSnapshotDto['state'];
+type Status = FlowRunStatus | FlowStepSnapshotDto['state'] | AutomationRunState;
 
 const GLYPHS: Partial<Record<Status, [LucideIcon, string]>> = {
   pending: [Circle, 'text-faint'],
@@ -26,6 +37,14 @@ const GLYPHS: Partial<Record<Status, [LucideIcon, string]>> = {
   done: [CircleCheck, 'text-success-ink'],
   failed: [CircleX, 'text-destructive-ink'],
   skipped: [CircleMinus, 'text-faint'],
+  waiting: [MessageCircleQuestionMark, 'text-info-ink'],
+  forgotten: [CircleDashed, 'text-faint'],
+};
+
+const LABELS: Partial<Record<Status, string>> = {
+  done: 'flows.status.completed',
+  waiting: 'chat.waitingForYou',
+  forgotten: 'automations.runForgotten',
 };
 
 /** Of a run or of a step. */
@@ -35,7 +54,7 @@ export function RunIcon({ status }: { status: Status }) {
   return (
     <Glyph
       role="img"
-      aria-label={t(`flows.status.${status === 'done' ? 'completed' : status}`)}
+      aria-label={t(LABELS[status] ?? `flows.status.${status}`)}
       className={cn('size-3.5 shrink-0', tone)}
     />
   );
