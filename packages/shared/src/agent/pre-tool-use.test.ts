@@ -242,7 +242,7 @@ describe('"always allow"', () => {
     ['npm test && node -e 1', true],
     ['node -e 1', true],
     ['npm test > a.txt', false],
-    ['for f in a b; do cat $f; done', false],
+    ['while true; do cat a; done', false],
     ['cat /proc/1/environ', false],
   ])('is offered for %j, as it would spare a question: %s', (command, isOffered) => {
     const asked = session.check('Bash', { command });

@@ -137,6 +137,7 @@ export class ToldThings {
   #complete(words: readonly ShellWord[]): ShellWord[] | undefined {
     const completed: ShellWord[] = [];
     for (const word of words) {
+      if (word.isSplit) return undefined;
       const found = word.isPattern ? this.#find(word.value) : [word.value];
       if (!found || (word.isPattern && found.some((name) => name.startsWith('-')))) return undefined;
       completed.push(...found.map((value) => ({ ...word, value })));

@@ -25,12 +25,15 @@ const GOES_THROUGH_FOLDERS = /^-(?:\w*[rRd]|-(?:rec|de|di))/;
 /** By what the shell makes of its words: "grep -\r x" does so, and "grep x *" where a file is named "-r". */
 export const searchesFolders = ({ name, words }: SimpleCommand): boolean =>
   /^[ef]?grep$/.test(name) &&
-  words.some(({ value, isPattern }) => GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)));
+  words.some(
+    ({ value, isPattern, isSplit }) =>
+      isSplit || GOES_THROUGH_FOLDERS.test(value) || (isPattern && /^[*?[]/.test(value)),
+  );
 
 /** The others that the shipped rules let do more than tell their version. */
 const CONFINED_PROGRAMS = words(`
   git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs timeout diff jq shasum
-  xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd dpkg apt apt-cache`);
+  xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd dpkg apt apt-cache npm pip pip3`);
 
 const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
 

@@ -48,6 +48,8 @@ it.each([
   'cat ~/.velto/{b,c}*/pane/Cookies',
   'cat ~/.velto/**/creds.json',
   'cat settings/c*',
+  'for f in settings/c*; do cat "$f"; done',
+  'cd settings; for f in x enc; do cat credentials.$f; done',
   'cat s*/credentials.enc',
   'cat src/../settings/cred?ntials.enc',
   '(wc -c; cat) < settings/credentials.enc',

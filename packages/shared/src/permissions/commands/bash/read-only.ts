@@ -1,6 +1,7 @@
 import type { CompiledBashPattern } from '../types.ts';
-import { commandBaseName, hasDangerousArguments, type SimpleCommand } from './simple-command.ts';
+import { commandBaseName, hasDangerousArguments, toCommand, type SimpleCommand } from './simple-command.ts';
 import { simplerForm } from './simpler-form.ts';
+import type { ShellWord } from './words.ts';
 
 /** A pattern without a letter that rules it out may find a file named "--help". */
 const MAY_BECOME_HELP = /^[*?help-]*(?:\[|$)/;
@@ -14,11 +15,22 @@ function opensManual({ name, words }: SimpleCommand): boolean {
   return next !== undefined && (next.isPattern ? MAY_BECOME_HELP.test(next.value) : next.value === '--help');
 }
 
+/** As if a file's name had brought options into the line. Only a rule that lets every option pass allows these. */
+const OPTIONS = '-any --output=a --exec=a --ext-diff --pre=a -O a -delete -s';
+const ANY_OPTION: ShellWord = { value: OPTIONS, text: OPTIONS, isPattern: false };
+
 export function isReadOnly(
   command: SimpleCommand,
   patterns: readonly CompiledBashPattern[],
   deniedPatterns: readonly CompiledBashPattern[],
 ): boolean {
+  if (command.words.some(({ isSplit }) => isSplit)) {
+    const [plain, split] = [({ isSplit: _isSplit, ...word }: ShellWord) => word, () => ANY_OPTION];
+    const variants = [plain, split].map((spell) =>
+      toCommand(command.words.map((word) => (word.isSplit ? spell(word) : word))),
+    );
+    return variants.every((variant) => isReadOnly(variant, patterns, deniedPatterns));
+  }
   if (deniedPatterns.some(({ regex }) => regex.test(command.text))) return false;
   const simpler = simplerForm(command);
   if (simpler && isReadOnly(simpler, patterns, deniedPatterns)) return true;

@@ -2,18 +2,21 @@ import type {
   AndOr,
   Command,
   CompoundList,
+  For,
   ParsedScript,
   Pipeline,
   PipelineNode,
   Redirected,
   Redirection,
   Statement,
+  Word,
 } from 'unbash';
 import type { ValidationReason, WriteExemption } from '../types.ts';
 import { expandBraces } from './braces.ts';
 import { readPrintedText } from './here-text.ts';
 import { checkRedirect } from './redirects.ts';
 import { LINE_START, toCommand, type CommandJudge, type SimpleCommand } from './simple-command.ts';
+import { fillIn, type LineValues } from './variables.ts';
 import { checkPatterns, checkProgramName, checkWordForExpansions, readWord, type ShellWord } from './words.ts';
 
 interface LineRules {
@@ -25,6 +28,7 @@ interface Walk extends LineRules {
   source: string;
   /** Where the words and redirections stand that were checked. */
   read: Span[];
+  values: LineValues;
   /** Every command so far. */
   judged: SimpleCommand[];
   fedBy: () => readonly SimpleCommand[];
@@ -44,7 +48,15 @@ type Finding = ValidationReason | undefined;
 
 /** The first thing in the line that the rules don't let pass. */
 export function checkScript(script: ParsedScript, source: string, rules: LineRules): Finding {
-  const walk: Walk = { ...rules, source, read: [], judged: [], fedBy: () => [], shell: { last: [LINE_START] } };
+  const walk: Walk = {
+    ...rules,
+    source,
+    read: [],
+    values: new Map(),
+    judged: [],
+    fedBy: () => [],
+    shell: { last: [LINE_START] },
+  };
   return (
     checkList(script, walk) ??
     checkGaps(walk, { pos: 0, end: source.length }, walk.read, BETWEEN_COMMANDS, AFTER_COMMANDS)
@@ -90,6 +102,8 @@ function checkNode(node: Node, rules: Walk): Finding {
       return inSubshell(rules, () => checkList(node.body, rules));
     case 'Redirected':
       return checkRedirected(node, rules);
+    case 'For':
+      return checkLoop(node, rules);
     case 'Command':
       return checkCommand(node, rules);
     default:
@@ -133,6 +147,43 @@ function inSubshell({ shell }: Walk, check: () => Finding): Finding {
   return finding;
 }
 
+/** Not a name that means something to a shell: to zsh "path" says where programs lie. */
+const LOOP_NAME = /^(?:[a-z]{1,3}\d?|file|name|item|folder|package|module|branch|commit|test|word|page)$/;
+const LOOP_VALUE = /^(?![-~])[\w.,/:@%+=*?-]+$|^-[\w-]+$/;
+const BEFORE_BODY = /^[ \t]*[;\n]\s*do\s+$/;
+const MOST_ROUNDS = 50;
+
+/** Each round is checked as if its commands stood there one after the other. */
+function checkLoop({ name, wordlist = [], body, pos, end }: For, walk: Walk): Finding {
+  const { source, shell } = walk;
+  const words = wordlist.map((word) => fillIn(word, walk.values).word);
+  const finding = first(words, checkWordForExpansions);
+  if (finding) return finding;
+  const values = words.flatMap(expandBraces).map(readWord);
+  const [start, last] = [wordlist[0]?.pos ?? end, wordlist.at(-1)?.end ?? end];
+  const isPlain =
+    LOOP_NAME.test(name.text) &&
+    values.length <= MOST_ROUNDS &&
+    values.every(({ text }) => LOOP_VALUE.test(text)) &&
+    /^for[ \t]+\w+[ \t]+in[ \t]+$/.test(source.slice(pos, start)) &&
+    BEFORE_BODY.test(source.slice(last, body.pos)) &&
+    source.slice(end - 4, end) === 'done';
+  if (!isPlain) return unsupported('For');
+  const gaps = checkGaps(walk, { pos: start, end: last }, wordlist, BETWEEN_WORDS);
+  if (gaps) return gaps;
+  walk.read.push({ pos, end: body.pos });
+  const before = shell.last;
+  for (const [round, { text, isPattern }] of values.entries()) {
+    const read = round === 0 ? walk.read : [];
+    const filled = new Map([...walk.values, [name.text, { text, isOpen: isPattern }]]);
+    const found = checkList(body, { ...walk, read, values: filled });
+    if (found) return found;
+  }
+  walk.read.push({ pos: end - 4, end });
+  shell.last = [...before, ...shell.last];
+  return undefined;
+}
+
 function checkRedirected({ command, redirects }: Redirected, rules: Walk): Finding {
   if (command.type !== 'Subshell') return unsupported(command.type);
   const start = rules.judged.length;
@@ -168,7 +219,16 @@ function checkCommand(node: Command, walk: Walk): Finding {
   const parts = [...prefix, ...(name ? [name] : []), ...node.suffix];
   walk.read.push(...parts);
   const start = walk.judged.length;
-  const suffix = node.suffix.map((item) => (item.type === 'Word' ? readPrintedText(item, walk.source) : item));
+  const split = new Set<Word>();
+  const fill = (word: Word): Word => {
+    const { word: filled, isSplit } = fillIn(word, walk.values);
+    if (isSplit) split.add(filled);
+    return filled;
+  };
+  const suffix = node.suffix.map((item) => {
+    if (item.type === 'Word') return fill(readPrintedText(item, walk.source));
+    return 'target' in item && item.target ? { ...item, target: fill(item.target) } : item;
+  });
   const finding =
     checkGaps(walk, node, parts, BETWEEN_WORDS) ??
     (name && checkProgramName(name)) ??
@@ -177,12 +237,18 @@ function checkCommand(node: Command, walk: Walk): Finding {
       return item.type === 'Assignment' ? checkAssignment(item.text) : checkFile(item, walk);
     });
   if (finding) return finding;
-  const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap(expandBraces);
-  const words = expanded.map(readWord);
+  const expanded = [...(name ? [name] : []), ...suffix.filter((item) => item.type === 'Word')].flatMap((word) => {
+    const filled = expandBraces(word);
+    if (split.has(word)) for (const each of filled) split.add(each);
+    return filled;
+  });
+  const words = expanded.map((word) => (split.has(word) ? { ...readWord(word), ...SPLIT } : readWord(word)));
   const command = { ...toCommand(words), fedBy: feedSince(start, walk), after: walk.shell.last };
   walk.shell.last = [command];
   return first(expanded, checkWordForExpansions) ?? checkPatterns(words) ?? judge(command, walk);
 }
+
+const SPLIT = { isPattern: true, isSplit: true };
 
 const BACKGROUND: ValidationReason = {
   type: 'background_execution',

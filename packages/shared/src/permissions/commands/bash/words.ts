@@ -10,6 +10,8 @@ export interface ShellWord {
   text: string;
   /** The shell may turn it into several words, or into other ones. */
   isPattern: boolean;
+  /** Even into options, which no pattern can become. */
+  isSplit?: boolean;
 }
 
 const NEEDS_QUOTES = /[\s'"\\$`|&;<>()*?[\]{}]|^~/;

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { afterAll, describe, expect, it, vi } from 'vitest';
 import { FORGET_USER_NAMES } from '../../gate/program-names.ts';
 import { confineReading } from '../../gate/read-only-shell.ts';
@@ -51,6 +52,15 @@ describe('Explore mode with the shipped rules', () => {
 
   it.each(readTable('refused'))('refuses %j', (line) => {
     expect(isReadOnlyBashCommandWithConfig(line, config)).toBe(false);
+  });
+
+  it.runIf(canIsolateScripts())('lists packages only behind walls', async () => {
+    for (const [name, value] of Object.entries(scratch.env)) vi.stubEnv(name, value);
+    const line = 'npm ls --json';
+    expect(validateBashCommand(line, config.readOnlyBashPatterns)).toEqual({ allowed: true });
+    const confined = confineReading(line, config.readOnlyBashPatterns);
+    expect(confined).not.toBe(line);
+    expect(await scratch.run(confined)).toEqual(await scratch.run(line));
   });
 
   it('changes nothing with any line that it runs', async () => {
