@@ -51,7 +51,7 @@ export abstract class SessionCommands {
     this.setSessionField(id, 'kanbanColumn', column ?? undefined);
   setTaskNodeCount = (id: string, count: number) => this.setSessionField(id, 'taskNodeCount', count);
   renameSession = (id: string, name: string) => this.change(id, (session) => this.engine.titles.rename(session, name));
-  refreshTitle = (id: string) => this.engine.titles.refresh(id);
+  refreshTitle = (id: string, words?: string[]) => this.engine.titles.refresh(id, words);
   labelSessionByRules = (id: string, message: string) =>
     this.change(id, (session) => this.engine.properties.labelByRules(session, message));
   /** A preset isn't stored, so whoever goes on with a session after a restart names it again. */

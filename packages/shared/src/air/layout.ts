@@ -4,7 +4,8 @@ import type { AirCanvas } from './types.ts';
 export const CLEARANCE_X = 560;
 export const COLUMN_X = 520;
 export const STEP_X = 520;
-export const ROW_Y = 340;
+/** The room of a card with a long question and answer, which grow no higher. */
+export const ROW_Y = 680;
 
 const CHAT_HEIGHT = 560;
 

@@ -51,7 +51,7 @@ const FIELDS: { [Type in Served]: z.ZodType<SessionCommandFields[Type]> } = {
   shareChainToViewer: z.object({ sessionIds: texts, options: shareOptions }),
   updateShare: z.object({ options: shareOptions }),
   revokeShare: z.object({}),
-  refreshTitle: z.object({}),
+  refreshTitle: z.object({ words: z.array(z.string()).optional() }),
   setConnection: z.object({ connectionSlug: text }),
   setPendingPlanExecution: z.object({ planPath: text, draftInputSnapshot: text }),
   markCompactionComplete: z.object({}),
@@ -101,9 +101,9 @@ const COMMANDS: { [Type in Served]: Run<Type> } = {
     sessionManager.shareChainToViewer(sessionIds, options),
   updateShare: ({ sessionManager }, id, { options }) => sessionManager.updateShare(id, options),
   revokeShare: ({ sessionManager }, id) => sessionManager.revokeShare(id),
-  refreshTitle({ sessionManager, platform }, id) {
+  refreshTitle({ sessionManager, platform }, id, { words }) {
     platform.logger.info(`IPC: refreshTitle received for session ${id}`);
-    return sessionManager.refreshTitle(id);
+    return sessionManager.refreshTitle(id, words);
   },
   setConnection({ sessionManager, platform }, id, { connectionSlug }) {
     platform.logger.info(`IPC: setConnection received for session ${id}, connection: ${connectionSlug}`);

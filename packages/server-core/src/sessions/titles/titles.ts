@@ -112,12 +112,12 @@ export class SessionTitles {
     this.#engine.signals.raise('sessionChanged', session);
   }
 
-  /** Names the session anew, after how the conversation went on. */
-  async refresh(sessionId: string): Promise<RefreshTitleResult> {
+  /** Names the session anew, after how the conversation went on. `words` are the user's, where messages hold more. */
+  async refresh(sessionId: string, words?: string[]): Promise<RefreshTitleResult> {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return { success: false, error: 'Session not found' };
     this.#engine.history.ensureLoaded(session);
-    const asked = session.messages.filter(isQuestion).map(({ content }) => content);
+    const asked = words ?? session.messages.filter(isQuestion).map(({ content }) => content);
     const messages = selectSpreadMessages(asked);
     if (!messages.length) return tellFailure(say('engine.title.noMessages'));
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);

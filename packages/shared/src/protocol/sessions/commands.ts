@@ -29,7 +29,8 @@ export interface SessionCommandFields extends Record<SwitchCommand, {}> {
   shareChainToViewer: { sessionIds: string[]; options?: ShareOptions };
   updateShare: { options?: ShareOptions };
   revokeShare: {};
-  refreshTitle: {};
+  /** With what the user wrote, where the messages hold more than that. */
+  refreshTitle: { words?: string[] };
   setConnection: { connectionSlug: string };
   setPendingPlanExecution: { planPath: string; draftInputSnapshot: string };
   markCompactionComplete: {};

@@ -89,7 +89,7 @@ const TINTS: Record<string, string> = {
 const ACTION = 'bg-fill-2 hover:bg-fill-3 h-6 rounded-sm px-2 text-sm font-medium';
 
 interface ToasterProps {
-  /** On the canvas toasts are quieter, and stand in the one corner that its controls leave free. */
+  /** On the canvas toasts are quieter, and stand beside the toolbar, where no card is shown to be used. */
   onCanvas?: boolean;
 }
 
@@ -101,12 +101,13 @@ function ToastList({ onCanvas }: ToasterProps) {
       key={item.id}
       toast={item}
       data-slot="toast"
-      swipeDirection={onCanvas ? 'left' : 'right'}
+      swipeDirection="right"
       onPointerUpCapture={(event) => noteRelease(item.id, event)}
       // A toast comes unasked: what is being typed goes on in its field once the toast is closed.
       onMouseDown={(event) => isOnButton(event) && event.preventDefault()}
       className={cn(
-        'group bg-popover ring-line-strong pointer-events-auto relative flex w-full flex-col items-start gap-2 rounded-lg py-2.5 pr-9 pl-3.5 shadow-lg ring-1',
+        'group bg-popover ring-line-strong pointer-events-auto relative flex w-full gap-2 rounded-lg pr-9 pl-3.5 shadow-lg ring-1',
+        onCanvas ? 'min-h-10 items-center py-1.5' : 'flex-col items-start py-2.5',
         'translate-x-(--toast-swipe-movement-x) data-limited:hidden',
         'transition-[opacity,transform] duration-200 ease-out data-[ending-style]:opacity-0 data-[starting-style]:translate-y-[-6px] data-[starting-style]:opacity-0',
       )}
@@ -119,7 +120,7 @@ function ToastList({ onCanvas }: ToasterProps) {
         <Toast.Description className="text-muted mt-0.5 line-clamp-6 text-sm whitespace-pre-line" />
       </Toast.Content>
       {item.actionProps && (
-        <div className="no-hasty-clicks mb-0.5 flex gap-1.5">
+        <div className={cn('no-hasty-clicks flex shrink-0 gap-1.5', !onCanvas && 'mb-0.5')}>
           <Toast.Action className={ACTION} />
           {item.data?.secondAction && (
             <button type="button" className={ACTION} onClick={item.data.secondAction.onClick}>
@@ -137,16 +138,22 @@ function ToastList({ onCanvas }: ToasterProps) {
   ));
 }
 
+/** An open panel ends with its own field at the lower right. A narrow window has no room beside the toolbar. */
+const ON_CANVAS = cn(
+  'right-3 bottom-16 w-[400px] flex-col-reverse xl:bottom-3',
+  'xl:[body:has([data-air-panel])_&]:right-auto xl:[body:has([data-air-panel])_&]:left-[132px] xl:[body:has([data-air-panel])_&]:w-[304px]',
+);
+
 export function Toaster({ onCanvas }: ToasterProps) {
   const { t } = useTranslation();
   return (
-    <Toast.Provider toastManager={manager} limit={5}>
+    <Toast.Provider toastManager={manager} limit={onCanvas ? 2 : 5}>
       <Toast.Portal>
         <Toast.Viewport
           aria-label={t('common.notifications')}
           className={cn(
-            'pointer-events-none fixed z-[500] flex w-[356px] max-w-[calc(100%-24px)] gap-2',
-            onCanvas ? 'bottom-16 left-3 flex-col-reverse' : 'top-[calc(var(--topbar-height)+54px)] right-3 flex-col',
+            'pointer-events-none fixed z-[500] flex max-w-[calc(100%-24px)] gap-2',
+            onCanvas ? ON_CANVAS : 'top-[calc(var(--topbar-height)+54px)] right-3 w-[356px] flex-col',
           )}
         >
           <ToastList onCanvas={onCanvas} />

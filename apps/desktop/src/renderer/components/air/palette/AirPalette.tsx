@@ -1,13 +1,13 @@
 import { IconButton } from '@velto/ui';
-import { useAtomValue } from 'jotai';
+import { useAtomValue, useSetAtom } from 'jotai';
 import { Blocks, GraduationCap, Plus, Zap } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { airEntityAtom } from '../../../atoms/air.ts';
 import { automationsAtom } from '../../../atoms/entities/automations.ts';
 import { NEW_FLOW } from '../../../atoms/entities/flows.ts';
 import { skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
-import { navigate, routes } from '../../../lib/navigate.ts';
 import { SourceAvatar } from '../../entities/avatars/SourceAvatar.tsx';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
 import { Button } from '../../ui/button.tsx';
@@ -19,10 +19,11 @@ import { blockOfPick, matchesPick, picksOfAutomation, type AirToolPick } from '.
 export function AirCreate({ onChoose }: { onChoose: () => void }) {
   const { t } = useTranslation();
   const { openAddSource, openAddSkill, openAddAutomation } = useAppShellContext();
+  const openEntity = useSetAtom(airEntityAtom);
   const forms = {
     'air.create.connector': openAddSource,
     'air.create.skill': openAddSkill,
-    'air.create.flow': () => navigate(routes.view.flowEdit(NEW_FLOW)),
+    'air.create.flow': () => openEntity({ kind: 'flow', slug: NEW_FLOW }),
     'air.create.automation': openAddAutomation,
   };
   return (

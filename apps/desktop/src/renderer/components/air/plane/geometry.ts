@@ -13,7 +13,7 @@ export const INSETS = { top: 60, bottom: 64, side: 10 };
 
 export type Viewport = Point & { zoom: number };
 
-const freeArea = ({ width, height }: Size): Box => ({
+export const freeArea = ({ width, height }: Size): Box => ({
   x: INSETS.side,
   y: INSETS.top,
   width: width - 2 * INSETS.side,

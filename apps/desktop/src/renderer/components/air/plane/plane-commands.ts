@@ -1,4 +1,5 @@
 import { BLOCK_WIDTH } from '@velto/shared/air/spec';
+import { ROW_Y } from '@velto/shared/air/layout';
 import { i18n } from '@velto/shared/i18n/instance';
 import { takeFocus } from '@velto/ui/focus';
 import { createContext, useContext } from 'react';
@@ -7,12 +8,16 @@ import { toast } from '../../ui/toaster.tsx';
 import type { NodeKind } from '../air-context.ts';
 import { frameAt, frameMembers, placeFrames } from '../frames/frame-bounds.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
-import { blockIdsOf, cardsByBlock, NEW_CHAT_SIZE, UNMEASURED_BLOCK_HEIGHT, type Card } from './cards.ts';
+import { blockIdsOf, cardsByBlock, NEW_CHAT_SIZE, UNMEASURED_BLOCK_HEIGHT, type Box, type Card } from './cards.ts';
 import { CARD_GAP, centreOf, clearPlace } from './geometry.ts';
 import type { PlaneState } from './plane-state.ts';
 import { createPlaneView, planeElement, screenSize, type Camera, type PlaneView } from './plane-view.ts';
 
 const SIZES = { chat: NEW_CHAT_SIZE, block: { width: BLOCK_WIDTH, height: UNMEASURED_BLOCK_HEIGHT } };
+/** With the gap between two cards, as far apart as the steps that agents lay out. */
+const ANSWERED_HEIGHT = ROW_Y - CARD_GAP / 2;
+/** What a new card needs, a block also once it has answered. */
+const ROOM = { chat: NEW_CHAT_SIZE, block: { width: BLOCK_WIDTH, height: ANSWERED_HEIGHT } };
 
 interface Parts {
   state: PlaneState;
@@ -21,8 +26,19 @@ interface Parts {
   camera: Camera;
 }
 
+/** A step that has yet to answer will grow. */
+function takenBoxes({ state }: Parts): Box[] {
+  const boxes = state.store.get(state.boxes);
+  return state.store.get(state.cards).flatMap(({ id, group, folder, outputs }) => {
+    const box = boxes.get(id);
+    const grows = !group && !folder && !outputs[id];
+    return box ? [grows ? { ...box, height: Math.max(box.height, ANSWERED_HEIGHT) } : box] : [];
+  });
+}
+
 /** Clear of frames too: a card that lies in one without being its member would be left out of its runs. */
-function freePlace({ state, air, view, camera }: Parts, kind: NodeKind): Point {
+function freePlace(parts: Parts, kind: NodeKind): Point {
+  const { state, air, view, camera } = parts;
   const { x, y, zoom } = camera.getViewport();
   const middle = centreOf({ x: -x, y: -y, ...screenSize() });
   const size = SIZES[kind];
@@ -30,7 +46,7 @@ function freePlace({ state, air, view, camera }: Parts, kind: NodeKind): Point {
   const start = view.boxOf(state.store.get(state.zoomedId) ?? '') ?? centred;
   const boxes = state.store.get(state.boxes);
   const frames = placeFrames(frameMembers(air.getState().canvas, state.store.get(state.cards)), boxes);
-  return clearPlace({ ...start, ...size }, [...boxes.values(), ...frames.map(({ bounds }) => bounds)]);
+  return clearPlace({ ...start, ...ROOM[kind] }, [...takenBoxes(parts), ...frames.map(({ bounds }) => bounds)]);
 }
 
 function createAt(parts: Parts, point: Point | undefined, kind: NodeKind): string {
@@ -58,12 +74,12 @@ function connectCards({ air }: Parts, source: Card, target: Card): void {
 }
 
 function continueFrom(parts: Parts, source: Card, kind: NodeKind, point?: Point): void {
-  const { state, air, view } = parts;
+  const { air, view } = parts;
   const box = view.boxOf(source.id);
   const last = source.blocks.at(-1);
   if (!box || !last) return;
-  const beside = { x: box.x + box.width + CARD_GAP, y: box.y, ...SIZES[kind] };
-  const place = point ?? clearPlace(beside, [...state.store.get(state.boxes).values()], 'y');
+  const beside = { x: box.x + box.width + CARD_GAP, y: box.y, ...ROOM[kind] };
+  const place = point ?? clearPlace(beside, takenBoxes(parts), 'y');
   air.asOneStep(() => air.connect(last.id, createAt(parts, place, kind)));
 }
 

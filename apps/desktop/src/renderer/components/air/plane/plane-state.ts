@@ -19,6 +19,8 @@ export function createPlaneState() {
     selection,
     live,
     heights,
+    /** What was moved last lies above the rest. */
+    raised: atom(NO_IDS),
     zoomedId: atom<string | undefined>(undefined),
     /** The block whose prompt is being written. */
     editingId: atom<string | undefined>(undefined),

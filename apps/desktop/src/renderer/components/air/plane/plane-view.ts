@@ -2,7 +2,17 @@ import { dispatchFocusInputEvent } from '../../../lib/focus/focus-input.ts';
 import { goOnWriting, leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { draftIdOf } from '../node/node-input.ts';
 import { cardsByBlock, type Box, type Size } from './cards.ts';
-import { boundsOf, centredOn, CHAT_ZOOM, fitting, grown, isInView, zoomedBox, type Viewport } from './geometry.ts';
+import {
+  boundsOf,
+  centredOn,
+  CHAT_ZOOM,
+  fitting,
+  freeArea,
+  grown,
+  isInView,
+  zoomedBox,
+  type Viewport,
+} from './geometry.ts';
 import { coarseScale } from './node-lod.ts';
 import { NO_IDS, type PlaneState } from './plane-state.ts';
 
@@ -13,6 +23,7 @@ const LARGEST_LABEL = 3;
 const READABLE_ZOOM = 0.5;
 const WRITING_ZOOM = 0.9;
 const MIN_FREE_WIDTH = 240;
+const REQUEST_MARGIN = 16;
 
 export interface Camera {
   getViewport: () => Viewport;
@@ -76,6 +87,22 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     if (!box || (viewport.zoom >= minZoom && isInView(box, screenSize(), viewport))) return;
     await fly(fitting(grown(box, 24), screenSize(), viewport.zoom < minZoom ? 1 : viewport.zoom));
   };
+  /**
+   * The card has grown by what its user has to answer, mostly below the toolbar. Whoever looks elsewhere, writes, or is
+   * about to answer another request stays where they are.
+   */
+  const uncoverRequest = (cardId: string) => {
+    const asks = document.querySelectorAll('[data-air-plane] [data-asks]');
+    const isBusy = asks.length !== 1 || store.get(atoms.zoomedId) || store.get(atoms.editingId);
+    if (isBusy || !asks[0]!.closest(`[data-drag-id="${CSS.escape(cardId)}"]`)) return;
+    const area = freeArea(screenSize());
+    const { top, bottom, left, right } = asks[0]!.getBoundingClientRect();
+    const covered = Math.ceil(Math.min(bottom + REQUEST_MARGIN - area.y - area.height, top - area.y));
+    const isBeside = left > area.x + area.width || right < area.x;
+    if (covered <= 0 || covered > area.height / 2 || isBeside) return;
+    const { x, y, zoom } = camera.getViewport();
+    void fly({ x, y: y - covered, zoom });
+  };
   const showAll = () => {
     store.set(atoms.zoomedId, undefined);
     const cards = [...store.get(atoms.boxes).values()];
@@ -92,6 +119,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     showAll,
     centreZoomed,
     writeIn,
+    uncoverRequest,
     /** After a look at a request: where one was, or else in the open chat, or in the one that has asked. */
     goOnWriting(askingId?: string): void {
       if (!goOnWriting()) writeIn(store.get(atoms.zoomedId) ?? askingId);

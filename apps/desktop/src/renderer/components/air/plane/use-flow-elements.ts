@@ -4,6 +4,7 @@ import { leaveMessage } from '../../../lib/focus/interrupted-message.ts';
 import { useAir } from '../air-context.ts';
 import { linksOf, type Box, type Card, type Link } from './cards.ts';
 import { zoomedBox } from './geometry.ts';
+import { usePlaneCommands } from './plane-commands.ts';
 import { usePlaneState, usePlaneValue, type PlaneState } from './plane-state.ts';
 
 export type CardData = {
@@ -22,8 +23,16 @@ export type LinkEdge = Edge<{ link: Link }, 'link'>;
 const hasSameFields = <T extends object>(a: T, b: T) =>
   (Object.keys(a) as (keyof T)[]).every((key) => a[key] === b[key]);
 
+/** The library adds a thousand for a selected card. */
+const LAYERS = { usual: 1, raised: 2, open: 2000, moving: 4000 };
+
+interface Look {
+  selected: boolean;
+  zIndex: number;
+}
+
 /** With its size and ports told beforehand, a card that is out of view is never drawn. */
-function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
+function nodeOf(data: CardData, { x, y }: Box, look: Look): CardNode {
   const { card, width, height } = data;
   const port = { y: height / 2, width: 1, height: 1 };
   return {
@@ -31,8 +40,7 @@ function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
     type: 'card',
     data,
     position: { x, y },
-    selected,
-    zIndex: data.isZoomed || data.isEditing ? 2000 : 1,
+    ...look,
     initialWidth: width,
     initialHeight: height,
     measured: { width, height },
@@ -47,11 +55,12 @@ function nodeOf(data: CardData, { x, y }: Box, selected: boolean): CardNode {
 /** Gives the known node again unless something in it has changed. */
 function createNodeCache() {
   const known = new WeakMap<Card, CardNode>();
-  return (data: CardData, box: Box, selected: boolean): CardNode => {
+  return (data: CardData, box: Box, look: Look): CardNode => {
     const old = known.get(data.card);
     const kept = old && hasSameFields(old.data, data) ? old.data : data;
-    if (old?.data === kept && old.selected === selected && hasSameFields(old.position, box)) return old;
-    const node = nodeOf(kept, box, selected);
+    if (old?.data === kept && hasSameFields<Partial<CardNode>>(look, old) && hasSameFields(old.position, box))
+      return old;
+    const node = nodeOf(kept, box, look);
     known.set(data.card, node);
     return node;
   };
@@ -61,6 +70,8 @@ export function useFlowNodes(): CardNode[] {
   const { arriving } = useAir();
   const cards = usePlaneValue((state) => state.cards);
   const boxes = usePlaneValue((state) => state.boxes);
+  const live = usePlaneValue((state) => state.live);
+  const raised = usePlaneValue((state) => state.raised);
   const selection = usePlaneValue((state) => state.selection);
   const zoomedId = usePlaneValue((state) => state.zoomedId);
   const editingId = usePlaneValue((state) => state.editingId);
@@ -86,9 +97,25 @@ export function useFlowNodes(): CardNode[] {
           isDistant: isDistant && !isZoomed && card.id !== editingId && !card.folder,
           arrivalIndex: arriving[card.blocks[0]?.id ?? ''],
         };
-        return [cachedNode(data, box, selection.has(card.id))];
+        const isOpen = data.isZoomed || data.isEditing;
+        const layer = live.has(card.id) ? 'moving' : isOpen ? 'open' : raised.has(card.id) ? 'raised' : 'usual';
+        return [cachedNode(data, box, { selected: selection.has(card.id), zIndex: LAYERS[layer] })];
       }),
-    [cards, boxes, selection, zoomedId, editingId, matches, isDistant, arriving, width, height, cachedNode],
+    [
+      cards,
+      boxes,
+      live,
+      raised,
+      selection,
+      zoomedId,
+      editingId,
+      matches,
+      isDistant,
+      arriving,
+      width,
+      height,
+      cachedNode,
+    ],
   );
 }
 
@@ -111,11 +138,13 @@ export function useFlowEdges(isDistant: boolean): LinkEdge[] {
   return useMemo(() => (isDistant ? [] : linksOf(edges, cards).map(cachedEdge)), [edges, cards, isDistant, cachedEdge]);
 }
 
-function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<CardNode>): void {
+/** Answers the blocks that have another height now. */
+function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<CardNode>): string[] {
   const selection = new Set(store.get(atoms.selection));
   const live = new Map(store.get(atoms.live));
   const heights = new Map(store.get(atoms.heights));
   const isBlock = (id: string) => store.get(atoms.cards).some((card) => card.blocks[0]?.id === id && card.id === id);
+  const grown: string[] = [];
   const touched = new Set<'selection' | 'live' | 'heights'>();
   for (const change of changes) {
     if (change.type === 'select') {
@@ -129,15 +158,21 @@ function takeChanges({ store, ...atoms }: PlaneState, changes: NodeChangeset<Car
     } else if (change.type === 'dimensions' && change.dimensions && !change.resizing && isBlock(change.id)) {
       if (store.get(atoms.boxes).get(change.id)?.height === change.dimensions.height) continue;
       heights.set(change.id, change.dimensions.height);
+      grown.push(change.id);
       touched.add('heights');
     }
   }
   if (touched.has('selection')) store.set(atoms.selection, selection);
   if (touched.has('live')) store.set(atoms.live, live);
   if (touched.has('heights')) store.set(atoms.heights, heights);
+  return grown;
 }
 
 export function useNodeChanges() {
   const state = usePlaneState();
-  return useCallback((changes: NodeChangeset<CardNode>) => takeChanges(state, changes), [state]);
+  const plane = usePlaneCommands();
+  return useCallback(
+    (changes: NodeChangeset<CardNode>) => takeChanges(state, changes).forEach(plane.uncoverRequest),
+    [state, plane],
+  );
 }

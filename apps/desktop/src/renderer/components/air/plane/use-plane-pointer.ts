@@ -52,6 +52,7 @@ export function commitDrag({ store, ...atoms }: PlaneState, air: AirOperations):
   );
   if (folder) air.fileBlocks(blockIdsOf(moved), folder.id);
   else air.placeNodes(boxes);
+  if (live.size > 0) store.set(atoms.raised, new Set(live.keys()));
   store.set(atoms.live, new Map());
 }
 

@@ -1,8 +1,9 @@
 import { cn, IconButton, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
-import { useSetAtom } from 'jotai';
+import { useSetAtom, useStore } from 'jotai';
 import { AppWindow, Check, FolderPlus, Settings, Trash2 } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { useActionRegistry } from '../../../actions/registry.tsx';
+import { airOpenAtom, airSettingsAtom } from '../../../atoms/air.ts';
 import { settingsScopeAtom } from '../../../atoms/shell.ts';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { RemoteMark, UnreadDot, WorkspacePicture } from '../../entities/avatars/WorkspaceMarks.tsx';
@@ -64,8 +65,10 @@ export function WorkspaceMenuItems({ facts, onDone }: ListProps) {
   const registry = useActionRegistry();
   const setScope = useSetAtom(settingsScopeAtom);
   const { choices, add } = useWorkspaceChoices(facts);
+  const store = useStore();
   const openSettings = () => {
     setScope('workspace');
+    if (store.get(airOpenAtom)) return store.set(airSettingsAtom, 'workspace');
     navigate(routes.view.settings('workspace'));
   };
   return (

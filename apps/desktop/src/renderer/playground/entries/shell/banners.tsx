@@ -1,6 +1,7 @@
 import type { TransportConnectionState } from '@velto/shared/protocol/connection';
 import { CircleHelp, Plus } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { AirUpdateChip } from '../../../components/air/chrome/bar/AirUpdateChip.tsx';
 import { SidebarUpdateBanner } from '../../../components/app-shell/banners/SidebarUpdateBanner.tsx';
 import { TransportConnectionBanner } from '../../../components/app-shell/banners/TransportConnectionBanner.tsx';
 import { SetupAuthBanner } from '../../../components/entity-lists/SetupAuthBanner.tsx';
@@ -48,11 +49,20 @@ const LayoutWrapper = ({ children }: { children: ReactNode }) => (
   </div>
 );
 
-const UpdateBanner = ({ collapsed }: { collapsed: boolean; downloadState: 'ready' | 'downloading' }) => (
-  <div className="w-48">
-    <SidebarUpdateBanner collapsed={collapsed} />
-  </div>
-);
+interface UpdateBannerProps {
+  collapsed: boolean;
+  isOverCanvas: boolean;
+  downloadState: 'ready' | 'downloading';
+}
+
+const UpdateBanner = ({ collapsed, isOverCanvas }: UpdateBannerProps) =>
+  isOverCanvas ? (
+    <AirUpdateChip />
+  ) : (
+    <div className="w-48">
+      <SidebarUpdateBanner collapsed={collapsed} />
+    </div>
+  );
 
 export const entries = [
   entry(TransportConnectionBanner, {
@@ -85,8 +95,8 @@ export const entries = [
     id: 'update-banner',
     name: 'SidebarUpdateBanner',
     category: 'Feedback',
-    description: 'A new version, in the foot of the sidebar',
-    controls: { collapsed: false },
+    description: 'A new version, in the foot of the sidebar or on the canvas',
+    controls: { collapsed: false, isOverCanvas: false },
     sample: { downloadState: 'ready' },
     variants: { Downloading: { downloadState: 'downloading' } },
     seed: ({ downloadState }, { mock }) =>

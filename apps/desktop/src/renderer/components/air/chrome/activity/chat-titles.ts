@@ -14,17 +14,20 @@ interface TitleHost {
 const nameOf = ({ name = '' }: AirGroup) => name.trim();
 const isNamedByUser = (group: AirGroup) => nameOf(group) !== '' && nameOf(group) !== group.nameAuto?.trim();
 
+/** Given the user's own words: the session's messages begin with the answers that feed the chat. */
+type AskModel = (sessionId: string, words: string[]) => Promise<string | undefined>;
+
 /** Answers what names the chats that the user has not: by their first prompt at once, by the model after an answer. */
-export function createChatTitler(host: TitleHost, askModel: (sessionId: string) => Promise<string | undefined>) {
+export function createChatTitler(host: TitleHost, askModel: AskModel) {
   const attempts = new Map<string, number>();
   const inFlight = new Set<string>();
   const rename = (groupId: string, name: string) => host.patchGroupHeader(groupId, { name, nameAuto: name });
 
-  const requestTitle = async (groupId: string, sessionId: string) => {
+  const requestTitle = async (groupId: string, sessionId: string, words: string[]) => {
     const made = attempts.get(groupId) ?? 0;
     if (inFlight.has(groupId) || made >= MAX_TITLE_ATTEMPTS) return;
     inFlight.add(groupId);
-    const title = (await askModel(sessionId).catch(() => undefined))?.trim();
+    const title = (await askModel(sessionId, words).catch(() => undefined))?.trim();
     inFlight.delete(groupId);
     attempts.set(groupId, title ? MAX_TITLE_ATTEMPTS : made + 1);
     // The user may have typed a name while the model thought.
@@ -35,7 +38,8 @@ export function createChatTitler(host: TitleHost, askModel: (sessionId: string) 
   const nameChat = (group: AirGroup, blocks: AirBlock[]) => {
     const { outputs } = host.getState();
     const isSent = ({ id, status, ranAt }: AirBlock) => status !== 'idle' || ranAt || outputs[id];
-    const first = blocks.find((block) => isSent(block) && block.prompt.trim());
+    const sent = blocks.filter((block) => isSent(block) && block.prompt.trim());
+    const [first] = sent;
     if (!first) return;
     const quickTitle = chatTitleFromPrompt(first.prompt.trim());
     if (!nameOf(group) && quickTitle) rename(group.id, quickTitle);
@@ -43,7 +47,9 @@ export function createChatTitler(host: TitleHost, askModel: (sessionId: string) 
     if (nameOf(group) && nameOf(group) !== quickTitle) return;
     const sessionId = [first, ...blocks].find((block) => block.sessionId)?.sessionId;
     const hasAnswered = blocks.some(({ id, status }) => status === 'done' || outputs[id]);
-    if (sessionId && hasAnswered) void requestTitle(group.id, sessionId);
+    if (!sessionId || !hasAnswered) return;
+    const words = sent.map(({ prompt }) => prompt);
+    void requestTitle(group.id, sessionId, words);
   };
 
   return (): void => {
@@ -59,8 +65,8 @@ export function createChatTitler(host: TitleHost, askModel: (sessionId: string) 
   };
 }
 
-async function askModel(sessionId: string): Promise<string | undefined> {
-  const result = await desktopApi().sessionCommand(sessionId, { type: 'refreshTitle' });
+async function askModel(sessionId: string, words: string[]): Promise<string | undefined> {
+  const result = await desktopApi().sessionCommand(sessionId, { type: 'refreshTitle', words });
   return (result as RefreshTitleResult | undefined)?.title;
 }
 

@@ -14,6 +14,7 @@ import { MenuEntry } from '../../../ui/menu-entry.tsx';
 import { AirAppPill } from './AirAppPill.tsx';
 import { AirCanvasPill } from './AirCanvasPill.tsx';
 import { AirConnectionsPill, ConnectionItems } from './AirConnectionsPill.tsx';
+import { AirUpdateChip } from './AirUpdateChip.tsx';
 import { Pill, PillDivider } from './Pill.tsx';
 
 const PANELS = [
@@ -113,6 +114,7 @@ export function AirBar({ onClose }: { onClose?: () => void }) {
           {onClose && <IconButton icon={<X />} label={t('air.app.close')} side="bottom" onClick={onClose} />}
         </Pill>
       </header>
+      <AirUpdateChip />
       {isWide && (
         <Pill className="absolute bottom-3 left-3 z-10">
           <AirAppPill />

@@ -1,11 +1,14 @@
 import type { AirCanvasSummary } from '@velto/shared/air/spec';
+import { cn } from '@velto/ui';
 import { Check, Plus, Trash2, Waypoints } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { useSavedField } from '../../../info/use-saved-field.ts';
+import { shrinkPicture } from '../../../../lib/shrink-picture.ts';
 import { Input } from '../../../ui/input.tsx';
 import { NameDialog } from '../../../ui/name-dialog.tsx';
+import { PictureButton } from '../../../ui/picture-button.tsx';
 import { Popover, PopoverContent, PopoverTrigger } from '../../../ui/popover.tsx';
 import { showFailure } from '../../../ui/show-failure.ts';
 import { Textarea } from '../../../ui/textarea.tsx';
@@ -17,12 +20,22 @@ const ICONS = ['💡', '🚀', '📚', '🧪', '🎨', '📈', '🛠️', '✍�
 const ROW =
   'hover:bg-fill-2 flex h-8 w-full shrink-0 items-center gap-2 rounded-md px-2 text-left [&>svg]:size-4 [&>svg]:shrink-0';
 
-const CanvasIcon = ({ icon }: { icon?: string }) =>
-  icon ? (
-    <span className="w-4 shrink-0 text-center">{icon}</span>
-  ) : (
-    <Waypoints className="text-muted size-4 shrink-0" />
-  );
+/** The file can come from elsewhere: nothing may be loaded by being shown. */
+const isPicture = (icon = ''): boolean => /^data:image\/(?:webp|png|jpeg);base64,/.test(icon);
+
+function CanvasIcon({ icon }: { icon?: string }) {
+  if (!icon) return <Waypoints className="text-muted size-4 shrink-0" />;
+  if (isPicture(icon)) return <img src={icon} alt="" className="size-4 shrink-0 rounded-xs object-contain" />;
+  return <span className="w-4 shrink-0 truncate text-center">{icon}</span>;
+}
+
+/** An icon goes to every window with the list of canvases, and is cut off there like any name. */
+const LONGEST_ICON = 2000;
+
+async function readIcon(file: File): Promise<string> {
+  const pictures = await Promise.all([32, 24, 16].map((edge) => shrinkPicture(file, edge)));
+  return pictures.find(({ length }) => length <= LONGEST_ICON) ?? '';
+}
 
 function CanvasRows({ onDone }: { onDone: () => void }) {
   const { t } = useTranslation();
@@ -52,8 +65,7 @@ function CanvasFields({ canvas: { id, name = '', icon } }: { canvas: AirCanvasSu
   const api = desktopApi();
   const nameField = useSavedField(name, (text) => api.renameAirCanvas(workspaceId, id, text.trim()).then(refresh));
   const instructions = useSavedField(canvas.instructions ?? '', async (text) => setCanvasInstructions(text));
-  const toggleIcon = (chosen: string) =>
-    void api.setAirCanvasIcon(workspaceId, id, chosen === icon ? null : chosen).then(refresh, showFailure);
+  const setIcon = (next: string | null) => void api.setAirCanvasIcon(workspaceId, id, next).then(refresh, showFailure);
   return (
     <div className="border-line my-1.5 flex flex-col gap-2 border-y px-2 pt-2 pb-3">
       <h3 className="text-faint text-sm font-medium">{t('air.canvases.thisCanvas')}</h3>
@@ -65,11 +77,17 @@ function CanvasFields({ canvas: { id, name = '', icon } }: { canvas: AirCanvasSu
             type="button"
             aria-pressed={emoji === icon}
             className="hover:bg-fill-2 aria-pressed:bg-accent/15 size-7 rounded-sm"
-            onClick={() => toggleIcon(emoji)}
+            onClick={() => setIcon(emoji === icon ? null : emoji)}
           >
             {emoji}
           </button>
         ))}
+        <PictureButton
+          label={t('air.canvases.picture')}
+          className={cn('size-7', isPicture(icon) && 'bg-accent/15')}
+          read={readIcon}
+          onChange={setIcon}
+        />
       </div>
       <Textarea
         {...instructions}

@@ -22,6 +22,7 @@ import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import { AirAnswer } from './AirAnswer.tsx';
 import { proseAround } from './answer-prose.ts';
 import { BlockRequests } from './BlockRequests.tsx';
+import { PastAnswers } from './PastAnswers.tsx';
 
 const SMALL_BUTTON = 'size-6 [&>svg]:size-3.5';
 
@@ -43,7 +44,8 @@ function AnswerPart({ block, isActive }: Pick<AirReplyProps, 'block' | 'isActive
   );
 }
 
-function Footer({ block: { id, usage }, output, children }: { block: AirBlock; output: string; children: ReactNode }) {
+function Footer({ block, output, children }: { block: AirBlock; output: string; children: ReactNode }) {
+  const { id, usage } = block;
   const { t } = useTranslation();
   const show = useSetAtom(nodeViewerAtom);
   return (
@@ -57,6 +59,7 @@ function Footer({ block: { id, usage }, output, children }: { block: AirBlock; o
           className={SMALL_BUTTON}
           onClick={() => show({ kind: 'answers', blockIds: [id] })}
         />
+        <PastAnswers block={block} className={SMALL_BUTTON} />
         {children}
       </div>
     </footer>

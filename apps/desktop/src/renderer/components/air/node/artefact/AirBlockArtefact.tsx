@@ -19,7 +19,6 @@ import { CONTROL_MARKS } from '../control-marks.ts';
 import { nodeViewerAtom } from '../viewers/node-viewer.ts';
 import type { ArtefactDatum } from './artefact-runtime.ts';
 import { ArtefactFrame } from './ArtefactFrame.tsx';
-import { PastAnswers } from './PastAnswers.tsx';
 
 const FENCED = /^```(?:json)?[^\S\n]*\n([^]*)\n```$/i;
 
@@ -110,7 +109,6 @@ export function AirBlockArtefact({ block, artefact, isActive }: AirBlockArtefact
         <span className="text-faint flex-1 truncate text-xs font-medium tracking-wide uppercase">
           {t(artefact.kind === COMPONENT_ARTEFACT ? 'air.artefact.component' : 'air.artefact.page')}
         </span>
-        <PastAnswers block={block} />
         {showsSource ? (
           <CopyButton text={artefact.source} />
         ) : (

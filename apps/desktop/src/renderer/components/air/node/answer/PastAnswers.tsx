@@ -13,7 +13,7 @@ const WHEN = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit
 const whenever = (at?: number): string => (at ? new Date(at).toLocaleString(i18n.language, WHEN) : '');
 
 /** Nothing for a block that has answered only once. */
-export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
+export function PastAnswers({ block: { id, ranAt }, className }: { block: AirBlock; className?: string }) {
   const { t } = useTranslation();
   const { workspaceId, canvasId, restoreVersion } = useAirActions();
   const [versions, setVersions] = useState<AirBlockVersion[]>([]);
@@ -30,7 +30,7 @@ export function PastAnswers({ block: { id, ranAt } }: { block: AirBlock }) {
   if (versions.length === 0) return null;
   return (
     <PopupMenu
-      trigger={<IconButton icon={<History />} label={t('air.artefact.pastAnswers')} />}
+      trigger={<IconButton icon={<History />} label={t('air.artefact.pastAnswers')} className={className} />}
       align="end"
       {...CONTROL_MARKS}
     >
