@@ -10,7 +10,7 @@ import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { FILE_FORMS } from './forms.ts';
 import { getWorkspaceSessionsPath } from './paths.ts';
 import { isFileOfForm, isLog, OWN_FOLDER, placeOf, type LogFile } from './places.ts';
-import { getRecordsPath, isOwnName, isRecordOurs, type RecordKind } from './records.ts';
+import { getRecordsPath, isRecordOurs, type RecordKind } from './records.ts';
 
 /*
  * What git doesn't see of a workspace that lies in a repository: all that agents read, were given or answered. It can
@@ -72,7 +72,7 @@ function hasChatsInGit(folder: string): boolean {
   const gitFolder = findGitFolder(folder);
   const index = gitFolder && join(gitFolder, 'index');
   if (!index || !existsSync(index)) return false;
-  return /sessions\/\d{6}-[a-z]+-[a-z]+[^/]*\/session\.jsonl/.test(readFileSync(index, 'latin1'));
+  return /sessions\/\d{6}-[a-z]+-[a-z]+[^/]*\/session\.jsonl\0/.test(readFileSync(index, 'latin1'));
 }
 
 /** For a folder that holds nothing but a canvas, or the runs of a flow or a task. */
@@ -116,7 +116,9 @@ export function hideFromGit(root: string): void {
   hideIn('canvas');
   const sessions = getWorkspaceSessionsPath(root);
   const isOpen = existsSync(sessions) && !existsSync(join(sessions, '.gitignore'));
-  const hasOnlyChats = () => namesIn(sessions).every((name) => name.startsWith('.') || isOwnName('session', name));
+  // Others name their folders by the day too.
+  const hasOnlyChats = () =>
+    namesIn(sessions).every((name) => name.startsWith('.') || isRecordOurs(root, 'session', name));
   if (isOpen && hasOnlyChats() && !hasChatsInGit(sessions)) writeIgnoreFile(sessions, IN_SESSIONS);
 }
 

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -8,6 +8,7 @@ import { ensureSessionDir } from '../sessions/paths.ts';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from './config.ts';
 import { createWorkspaceAtPath, generateUniqueWorkspacePath } from './create.ts';
 import { deleteWorkspaceFolder, renameWorkspaceFolder } from './folder.ts';
+import { hideFromGit } from './git-ignore.ts';
 import { getWorkspaceSummary, loadWorkspace } from './overview.ts';
 import { ensurePluginManifest, extractWorkspaceSlug, readPluginName } from './plugin-manifest.ts';
 import { getWorkspaceColorTheme, isLocalMcpEnabled, setWorkspaceColorTheme } from './settings.ts';
@@ -151,6 +152,12 @@ it('deletes a workspace only where no other work can lie', () => {
   ]).toEqual([false, false, true]);
   expect([elsewhere, root].map((path) => loadWorkspaceConfig(path) === null)).toEqual([false, true]);
   rmSync(elsewhere, { recursive: true });
+});
+
+it('hides no folders of others that are named by the day, too', () => {
+  mkdirSync(join(root, 'sessions/240512-jazz-night'), { recursive: true });
+  hideFromGit(root);
+  expect(readdirSync(join(root, 'sessions'))).toEqual(['240512-jazz-night']);
 });
 
 it('keeps the chats of a new workspace out of its repository, and leaves an older one as it is', () => {

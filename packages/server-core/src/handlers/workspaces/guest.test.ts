@@ -89,6 +89,21 @@ const FOLDERS: Record<string, Files> = {
     'sessions/README.md': 'Sessions of the choir',
     'icon.jpeg': 'a photo',
   },
+  'a club': {
+    'config.json/site.toml': 'title = "Jazz"',
+    'events.jsonl/2024.jsonl': '{"who":"Trio"}',
+    'views.json/home.json': '{}',
+    'automations.json': json({ automations: [{ alias: 'Lights', trigger: [{ platform: 'sun' }] }] }),
+    'folders.json': json({ folders: [{ id: 'a', name: 'A', path: 'a' }] }),
+    'messaging/config.json': json({ platforms: ['ios', 'android'] }),
+    'statuses/icons/todo.svg': '<svg id="theirs"/>',
+    'sessions/240601-open-mic/session.jsonl/take1.txt': 'A recording',
+    'flows/shop/flow.yaml': 'id: shop\nnamespace: club\ntasks:\n  - id: a\n    type: log\n',
+    'tasks/shop/task.yaml': 'name: mix\nnodes: 4\npartition: gpu\n',
+    'canvases/0123456789abcdef/blob.bin': 'A poster',
+    'projects/shop/config.json': json({ id: 'shop', name: 'Shop', color: 'red' }),
+    '.claude-plugin/plugin.json': json({ name: 'their-plugin', version: '3.0.0' }),
+  },
 };
 
 /** What every agent reads and answers. */
@@ -250,6 +265,7 @@ const CHECKOUTS: Record<string, (name: string) => string> = {
   'a part of one': (name) => join(makeRepository(name), 'a [b] #c'),
   'one with sessions of its own': (name) =>
     makeRepository(name, { 'sessions/.gitignore': '*.tmp\n', 'sessions/260101-talk/notes.md': 'Hello' }),
+  'one with labels of its own': (name) => makeRepository(name, { 'labels/config.json': json({ printer: 'zebra' }) }),
   'a linked worktree'(name) {
     git(makeRepository(`${name} main`), 'worktree', 'add', '-qb', 'linked', join(homedir(), name));
     return join(homedir(), name);

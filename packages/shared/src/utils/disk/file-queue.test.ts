@@ -93,6 +93,13 @@ it('has a new file there at once, and lets its request wait for the disk', async
   await answer;
 });
 
+it('changes a new file again in the same step', async () => {
+  await untilWritten(() => {
+    for (const text of ['new', 'newer']) saveTextFile(at('a'), text);
+  });
+  expect(onDisk()).toEqual(['a newer']);
+});
+
 it('takes a new file away again that the disk refuses', async () => {
   const handle = await open(folder);
   const sync = vi.spyOn(Object.getPrototypeOf(handle), 'sync').mockRejectedValue(new Error('The disk is full'));

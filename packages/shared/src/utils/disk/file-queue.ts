@@ -137,8 +137,11 @@ export function saveTextFile(path: string, text: string): void {
 function tryCreate(path: string, text: string): boolean {
   noteRead(path, null);
   const created = underFileLock(path, () => !existsSync(path) && createFile(path, text));
-  if (created) noteWrite(orTakeAway(path, created));
-  return created !== false;
+  if (created === false) return false;
+  // It can be changed again in this step.
+  noteSaved(path, text);
+  noteWrite(orTakeAway(path, created));
+  return true;
 }
 
 /** Whoever is told that a thing could not be made must not find it there. */
