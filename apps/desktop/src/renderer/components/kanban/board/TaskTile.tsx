@@ -69,7 +69,11 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
 function TileButtons({ task, actions = {} }: TaskTileProps) {
   const { t } = useTranslation();
   const { onRunSubtasks, onOpenChat, renderMenu } = actions;
-  const isUnderWay = task.hasPendingPrompt || task.subtasks.some(({ runState }) => runState === 'running');
+  // A run is also at work while it judges what its steps have made.
+  const isUnderWay =
+    task.hasPendingPrompt ||
+    (task.taskSlug && task.isProcessing) ||
+    task.subtasks.some(({ runState }) => runState === 'running');
   const canRun =
     !isUnderWay && (task.taskSlug || task.subtasks.some((row) => row.sessionId && row.runState === 'pending'));
   return (
