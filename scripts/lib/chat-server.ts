@@ -10,7 +10,7 @@ import { WatchingWindow } from './watching-window.ts';
 export type ChatServer = Awaited<ReturnType<typeof startChatServer>>;
 
 /** Titles and summaries are asked of the same model; only a conversation's own requests carry tools. */
-const isTurn = ({ body }: RecordedRequest) => Boolean((body.tools as unknown[] | undefined)?.length);
+export const isTurn = ({ body }: RecordedRequest) => Boolean((body.tools as unknown[] | undefined)?.length);
 
 /** A real server in a home of its own, with real agents whose model answers "question-N" with "answer-N". */
 export async function startChatServer(protocol: 'anthropic' | 'openai') {
@@ -25,14 +25,16 @@ export async function startChatServer(protocol: 'anthropic' | 'openai') {
   await seedConnection(home, model.url, protocol);
   const server = await startTestServer(home);
   const lobby = await server.connect();
-  const [workspace] = (await lobby.invoke(C.workspaces.GET)) as [{ id: string }];
+  const [workspace] = (await lobby.invoke(C.workspaces.GET)) as [{ id: string; rootPath: string }];
   lobby.destroy();
   const window = new WatchingWindow(await server.connect(workspace.id));
 
   return {
     server,
+    model,
     window,
     workspaceId: workspace.id,
+    workspaceRoot: workspace.rootPath,
     create: (options?: CreateSessionOptions) => window.invoke<Session>(C.sessions.CREATE, workspace.id, options),
     load: (sessionId: string) => window.invoke<Session>(C.sessions.GET_MESSAGES, sessionId),
     /** Resolves with all that the model was sent for the answer. */

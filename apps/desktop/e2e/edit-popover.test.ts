@@ -103,8 +103,21 @@ test('who presses "Sign in" is asked for the key in its own form, and has to wri
   await button(page, 'Connectors').click();
   await page.getByRole('option', { name: 'Billing' }).click();
   const input = { sourceSlug: 'billing', mode: 'bearer' };
-  desktop.answer({ tools: [{ name: 'mcp__session__source_credential_prompt', input }] });
+  const asksForKey = { tools: [{ name: 'mcp__session__source_credential_prompt', input }] };
+  const giveKey = async () => {
+    await page.getByText('You will be asked to sign in to Billing.').waitFor();
+    await button(page, 'Allow').click();
+    await page.getByLabel('Bearer Token').fill('a-key');
+    await button(page, 'Save').click();
+  };
+  desktop.answer(asksForKey, asksForKey, { text: 'Refused again.' }, asksForKey);
   await button(page, 'Sign in').click();
-  await button(page, 'Allow').click();
-  await page.getByLabel('Bearer Token').waitFor();
+  await giveKey();
+  // With the first key it counts as signed in, and yet there is more to answer.
+  await giveKey();
+  await page.getByText('Refused again.').waitFor();
+  await turnEnded(page);
+  await page.keyboard.press('Escape');
+  await button(page, 'Update credentials').click();
+  await giveKey();
 });

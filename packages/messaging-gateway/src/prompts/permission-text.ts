@@ -44,7 +44,8 @@ function formatChanges({ changes = [] }: PermissionRequest, room: number): strin
 /** Whoever allows a call has to see all of it: nothing is cut but a file's changes, and that is said. */
 export function formatPermissionText(request: PermissionRequest, maxLength: number): string {
   const { toolName, description, saysCommand, command, payload, folder } = request;
-  const details = [folder && `In ${folder}`, description, saysCommand ? '' : command, payload].filter(Boolean);
+  const isSaid = saysCommand || command === toolName;
+  const details = [folder && `In ${folder}`, description, isSaid ? '' : command, payload].filter(Boolean);
   const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;
   return [asked, ...formatChanges(request, maxLength - asked.length)].join('\n');
 }

@@ -120,6 +120,7 @@ describe('Ask mode', () => {
     ['Edit', { file_path: '/a', edits: [{ oldText: 'a', newText: 'b' }], old_string: 'a', new_string: 'c' }, { changes: [{ modified: 'b' }, { modified: 'c' }] }],
     ['NotebookEdit', { notebook_path: '/a', new_source: 'rm()' }, { payload: expect.stringContaining('rm()') }],
     ['mcp__linear__list_issues', {}, { promptType: 'mcp_mutation', description: 'MCP: linear/list_issues' }],
+    ['mcp__session__source_credential_prompt', { sourceSlug: 'acme' }, { description: 'You will be asked to sign in to acme.' }],
     ['mcp__session__transform_data', { language: 'python3', script: '# /// script\n# ///' }, { payload: expect.stringContaining('# /// script') }],
     ['mcp__acme__api_acme', { path: '/x' }, undefined],
     ['mcp__acme__api_acme', { method: 'delete', path: '/x' }, { promptType: 'api_mutation', command: 'DELETE /x' }],

@@ -1,5 +1,5 @@
 import type { z } from 'zod';
-import { say } from '../i18n/say.ts';
+import { say, type EngineText } from '../i18n/say.ts';
 import type {
   ApiOAuthConfigSchema,
   ApiSourceConfigSchema,
@@ -103,17 +103,25 @@ interface SourceAuthState {
   api?: { authType?: string };
 }
 
-/** Tells a source that waits for a sign-in from one that is merely switched off. */
-export function sourceNeedsAuthentication({ config }: { config: SourceAuthState }): boolean {
-  if (config.type === 'browser') return config.connectionStatus === 'needs_auth';
+/** Whether it has a key, a password or an account of its user. */
+export function sourceHasSignIn({ config }: { config: SourceAuthState }): boolean {
   if (config.type === 'mcp' && config.mcp?.transport === 'stdio') return false;
   const authType =
     config.type === 'mcp' ? config.mcp?.authType : config.type === 'api' ? config.api?.authType : undefined;
-  return Boolean(authType && authType !== 'none' && !config.isAuthenticated);
+  return Boolean(authType && authType !== 'none');
 }
 
-/** Why a source needs a new sign-in, when its server refuses the one it has. */
+/** Tells a source that waits for a sign-in from one that is merely switched off. */
+export function sourceNeedsAuthentication({ config }: { config: SourceAuthState }): boolean {
+  if (config.type === 'browser') return config.connectionStatus === 'needs_auth';
+  return sourceHasSignIn({ config }) && !config.isAuthenticated;
+}
+
 export const SIGN_IN_REFUSED = say('engine.source.signInRefused');
+const KEY_REFUSED = say('engine.source.keyRefused');
+
+/** Why a source needs a new sign-in, when its server refuses the one it has. A key that was typed may be a wrong one. */
+export const whyRefused = (source: Source): EngineText => (isOAuthSource(source) ? SIGN_IN_REFUSED : KEY_REFUSED);
 
 /** Why a source needs a new sign-in that had a good one. */
 export const ADDRESS_CHANGED = say('engine.source.addressChanged');

@@ -74,7 +74,7 @@ const LABELS: Readonly<Record<string, (input: Input) => ToolLabel>> = {
 const SESSION_TOOL = 'mcp__session__';
 
 /** The label of one of the application's own tools, unless a newer server has more of them than this window knows. */
-function sessionLabel(toolName: string): string | undefined {
+export function sessionLabel(toolName: string): string | undefined {
   const key = toolName.startsWith(SESSION_TOOL) && `tool.session.${toolName.slice(SESSION_TOOL.length)}`;
   return key && Object.hasOwn(ENGLISH, key) ? key : undefined;
 }

@@ -11,7 +11,7 @@ import { getSourceCredentialManager } from '@velto/shared/sources/credential-man
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
 import { loadSource, markSource } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import { isSourceUsable, SIGN_IN_REFUSED, type LoadedSource } from '@velto/shared/sources/types';
+import { isSourceUsable, sourceNeedsAuthentication, whyRefused, type LoadedSource } from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
 import { EngineError, type EngineText, reasonOf, say, tell, tellFailure } from '@velto/shared/i18n/say';
 import type { Logger } from '../../platform/types.ts';
@@ -47,14 +47,15 @@ export async function listMcpTools(
 
 type Refusal = Omit<RequestResult<'sources:getMcpTools'>, 'success' | 'tools'>;
 
-function refusalOf({ config, workspaceRootPath }: LoadedSource): Refusal | undefined {
+function refusalOf(source: LoadedSource): Refusal | undefined {
+  const { config, workspaceRootPath } = source;
   const { type, mcp, connectionStatus, connectionError, said } = config;
   if (type !== 'mcp') return { error: 'Source is not an MCP server' };
   if (!mcp) return { error: 'MCP config not found' };
   if (mcp.transport === 'stdio' && !isLocalMcpEnabled(workspaceRootPath)) {
     return { ...tell({ error: say('engine.source.localOff') }), lacks: 'local-servers' };
   }
-  if (connectionStatus === 'needs_auth') {
+  if (connectionStatus === 'needs_auth' || sourceNeedsAuthentication(source)) {
     return { ...tell({ error: say('engine.source.needsSignIn') }), lacks: 'sign-in' };
   }
   if (connectionStatus === 'failed') {
@@ -75,7 +76,7 @@ async function fetchToolsSignedIn(source: LoadedSource, logger: Logger) {
       return fetchTools(source, logger);
     });
   } catch (error) {
-    if (isUnauthorized(error) && getAuthToolName(source)) credentials.markSourceNeedsReauth(source, SIGN_IN_REFUSED);
+    if (isUnauthorized(error) && getAuthToolName(source)) credentials.markSourceNeedsReauth(source, whyRefused(source));
     throw error;
   }
 }

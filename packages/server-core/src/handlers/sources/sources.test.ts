@@ -40,7 +40,8 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
   await other.invoke('sources:get', workspaceId);
   const rules = { allowedMcpPatterns: ['list', 'create'], deniedMcpPatterns: ['create'] };
   writeFileSync(join(root, 'sources/tracker/permissions.json'), JSON.stringify(rules));
-  expect(await listTools()).toMatchObject({ error: 'Authentication failed. Please re-authenticate with this source.' });
+  expect(await listTools()).toMatchObject({ lacks: 'sign-in' });
+  expect(loadSourceOrThrow(root, 'tracker').config.connectionError).toBeUndefined();
 
   tracker.lifetime = 0;
   expect(await app.call('oauth:complete', await consent())).toEqual({ success: true });
@@ -68,7 +69,8 @@ test('a connector whose token was typed is ready for use, until its server refus
   await app.call('sources:saveCredentials', workspaceId, 'vault', 'mistyped');
   expect(isSourceUsable(loadSourceOrThrow(root, 'vault'))).toBe(true);
   expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ success: false });
-  expect(loadSourceOrThrow(root, 'vault').config.connectionStatus).toBe('needs_auth');
+  const refused = { connectionStatus: 'needs_auth', connectionError: 'The service refused the credentials.' };
+  expect(loadSourceOrThrow(root, 'vault').config).toMatchObject(refused);
 });
 
 test('a token that stops working early is renewed for the list of tools', async () => {

@@ -10,12 +10,7 @@ import {
   markSource,
 } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import {
-  isSourceUsable,
-  SIGN_IN_REFUSED,
-  sourceNeedsAuthentication,
-  type LoadedSource,
-} from '@velto/shared/sources/types';
+import { isSourceUsable, sourceNeedsAuthentication, whyRefused, type LoadedSource } from '@velto/shared/sources/types';
 import { createKeyedMutex } from '@velto/shared/utils/keyed-mutex';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
@@ -148,7 +143,7 @@ export class SourceLink {
     const current = (await this.#build([source])).mcpServers[slug];
     // Another call or another session may have renewed it already.
     const isRenewed = (current && mcpConfigChanged(refused, current)) || (await this.#refreshRefused(source));
-    if (!isRenewed) getSourceCredentialManager().markSourceNeedsReauth(source, SIGN_IN_REFUSED);
+    if (!isRenewed) getSourceCredentialManager().markSourceNeedsReauth(source, whyRefused(source));
     await this.apply();
     this.#usableSource(slug);
     return isRenewed;

@@ -20,11 +20,14 @@ import {
   type PermissionsContext,
 } from '../../permissions/rules/permissions-config.ts';
 import { onlyShipped } from '../../permissions/rules/permissions-defaults.ts';
+import { loadSourceConfig } from '../../sources/storage.ts';
 import { actsFreely } from './free-calls.ts';
 import type { ToolInput } from './input.ts';
 import type { PreToolUseContext } from './types.ts';
 import { requestedChanges } from './requested-changes.ts';
 import type { AskModePrompt } from '../../permissions/permission-request.ts';
+
+const SIGN_IN_TOOL = /^mcp__session__source_(credential_prompt|\w*oauth_trigger)$/;
 
 interface Question {
   toolName: string;
@@ -193,6 +196,17 @@ const questionAboutTool = (toolName: string, input: ToolInput): AskModePrompt =>
 const askAboutOtherTool = (question: Question): AskModePrompt | undefined =>
   wasApproved(question) ? undefined : questionAboutTool(question.toolName, question.input);
 
+/** Named by its source, whose form or page then says the rest. */
+function questionAboutSignIn({ toolName, input, workspaceRootPath }: Question): AskModePrompt {
+  const slug = String(input.sourceSlug);
+  const source = loadSourceConfig(workspaceRootPath, slug)?.name ?? slug;
+  return {
+    promptType: 'mcp_mutation',
+    ...tell({ description: say('engine.permission.signIn', { source }) }),
+    command: toolName,
+  };
+}
+
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   const { toolName, input, plansFolderPath } = question;
   const isFree = actsFreely(toolName, input);
@@ -200,9 +214,10 @@ function askAboutMcpTool(question: Question): AskModePrompt | undefined {
     toolName === 'mcp__session__spawn_session' ||
     shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
   if (!isFree && (needsNoConsent() || wasApproved(question))) return undefined;
+  if (SIGN_IN_TOOL.test(toolName)) return questionAboutSignIn(question);
   const { _intent, _displayName, ...given } = input;
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
   const { words: description } = quote(['MCP', name].join(': '));
-  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description, command: toolName };
+  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description, saysCommand: true, command: toolName };
   return { ...prompt, ...payloadOf(given), ...(isFree && { coverage: null }) };
 }

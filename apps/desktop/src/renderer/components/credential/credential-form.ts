@@ -16,9 +16,11 @@ export const getPasswordLabel = (baseLabel: string, passwordRequired = true): st
 export const getPasswordPlaceholder = (baseLabel: string, passwordRequired = true): string =>
   passwordRequired ? askFor(baseLabel) : i18n.t('credential.leaveBlank');
 
-/** "Enter password". German nouns keep their capital. */
-const askFor = (label: string): string =>
-  i18n.t('credential.enter', { label: i18n.language === 'de' ? label : label.toLocaleLowerCase() });
+/** "Enter password", and "Enter API key". German nouns keep their capital. */
+function askFor(label: string): string {
+  const within = label.replace(/\p{Lu}(?=\p{Ll})/gu, (capital) => capital.toLocaleLowerCase());
+  return i18n.t('credential.enter', { label: i18n.language === 'de' ? label : within });
+}
 
 /** What a form for a key or a password is made from; a stored message and a pushed request both give it. */
 export type CredentialFormSpec = Pick<

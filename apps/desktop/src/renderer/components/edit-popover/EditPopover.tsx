@@ -83,7 +83,7 @@ function useEditPopover(props: EditPopoverProps) {
     void shell.sendFrom(subject, message, undefined, () => hand(buildEditPrompt(context, message, displayLabel)));
   const show = () => {
     setOpen(true);
-    if (firstMessage && !edit.session) send(firstMessage);
+    if (firstMessage && !edit.isUnfinished) send(firstMessage);
   };
   const closingFirst = (action: () => void) => () => {
     close();

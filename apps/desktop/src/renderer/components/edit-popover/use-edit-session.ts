@@ -5,7 +5,7 @@ import { useRef } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { persistedAtom } from '../../atoms/persisted.ts';
 import { useAppShellContext, useSession } from '../../context/AppShellContext.tsx';
-import { useLoadedMessages } from '../../hooks/use-loaded-messages.ts';
+import { useIsLoaded, useLoadedMessages } from '../../hooks/use-loaded-messages.ts';
 import type { EditPrompt } from './edit-prompt.ts';
 
 /** Names that stand for the small model of whichever connection answers. */
@@ -33,6 +33,7 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
   const setSessionId = (id: string) => setSessionIds((known) => ({ ...known, [key]: id }));
   const session = useSession(sessionId);
   useLoadedMessages(sessionId);
+  const isLoaded = useIsLoaded(sessionId);
   // Shared, so that two quick messages make one chat.
   const creation = useRef<Promise<string>>(undefined);
 
@@ -55,7 +56,8 @@ export function useEditSession(subject: string, options: CreateSessionOptions) {
     const id = session?.id ?? (await (creation.current ??= create().finally(() => (creation.current = undefined))));
     void shell.onSendMessage(id, prompt, undefined, undefined, badges);
   };
-  const isUnfinished = Boolean(session && (session.isProcessing || waitsForUser(session)));
+  // What it waits for is in its messages.
+  const isUnfinished = Boolean(session && (!isLoaded || session.isProcessing || waitsForUser(session)));
   /** An unfinished edit is kept, and is there again at the next opening. */
   const forgetIfDone = () => {
     if (!session || isUnfinished) return;

@@ -3,6 +3,7 @@ import { ASKING_ROLES } from '@velto/core/message-rules';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
+import { sessionLabel } from '@velto/ui';
 
 export const BODY_LENGTH = 100;
 /** Enough to have a body's worth of text left once the marks are gone. */
@@ -39,9 +40,9 @@ export function getNotificationPreview(messages: readonly Message[]): string {
 }
 
 export function getPermissionNotificationText({ type, toolName, appName }: PermissionRequest): string {
-  return type === 'admin_approval'
-    ? i18n.t('notification.adminApproval', { name: appName || toolName })
-    : i18n.t('notification.permission', { name: toolName });
+  if (type === 'admin_approval') return i18n.t('notification.adminApproval', { name: appName || toolName });
+  const label = sessionLabel(toolName);
+  return i18n.t('notification.permission', { name: label ? i18n.t(label) : toolName });
 }
 
 export const fitNotificationBody = (body: string): string =>

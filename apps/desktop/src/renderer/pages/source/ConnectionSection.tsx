@@ -1,5 +1,10 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
-import { isOAuthSource, sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
+import {
+  isOAuthSource,
+  sourceHasSignIn,
+  sourceNeedsAuthentication,
+  type LoadedSource,
+} from '@velto/shared/sources/types';
 import { ForeignText } from '@velto/ui';
 import { useAtomValue } from 'jotai';
 import { CircleAlert } from 'lucide-react';
@@ -49,22 +54,25 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
 
 /**
  * A key is asked for by an agent, which knows the form that the service wants and tests it. It begins by itself: whoever
- * pressed "Sign in" would write the key into an empty field, and so into a chat.
+ * pressed "Sign in" would write the key into an empty field, and so into a chat. The button stays once there is a key:
+ * the agent has more to ask, and the key may be a wrong one.
  */
 function SignInButton({ workspaceId, source }: SourceSectionProps) {
   const { t } = useTranslation();
-  const isWebSite = source.config.type === 'browser';
-  const authorize = isOAuthSource(source) ? () => navigate(routes.action.oauth(source.config.slug)) : undefined;
-  const signIn = isWebSite ? getBrowserSignIn(workspaceId, source) : authorize;
-  if (isWebSite && !signIn) return null;
+  const isWaiting = sourceNeedsAuthentication(source);
+  const isOAuth = isOAuthSource(source);
+  const authorize = isOAuth ? () => navigate(routes.action.oauth(source.config.slug)) : undefined;
+  const signIn = isWaiting ? getBrowserSignIn(workspaceId, source) : undefined;
+  if (!signIn && !sourceHasSignIn(source)) return null;
+  const again = isOAuth ? 'engine.action.reauthenticate' : 'engine.action.updateCredentials';
+  const label = t(isWaiting ? 'sources.signIn' : again);
   const button = (
-    <Button variant="outline" size="sm" onClick={signIn}>
-      {t('sources.signIn')}
+    <Button variant="outline" size="sm" onClick={signIn ?? authorize}>
+      {label}
     </Button>
   );
-  if (signIn) return button;
-  const config = getEditConfig('source-sign-in', source.folderPath);
-  return <EditPopover {...config} trigger={button} firstMessage={config.example} />;
+  if (signIn ?? authorize) return button;
+  return <EditPopover {...getEditConfig('source-sign-in', source.folderPath)} trigger={button} firstMessage={label} />;
 }
 
 export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
@@ -97,7 +105,7 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
           <span className="flex flex-wrap items-center gap-2">
             <ConnectionDot source={source} />
             <span className="mr-auto">{t(STATUS_LOOKS[status].title)}</span>
-            {sourceNeedsAuthentication(source) && <SignInButton workspaceId={workspaceId} source={source} />}
+            <SignInButton workspaceId={workspaceId} source={source} />
           </span>
         </Info_Table.Row>
         {/* A folder is simply there, and "Connected, never tested" would read as a doubt. */}

@@ -1,6 +1,6 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import type { PermissionsConfigFile } from '@velto/shared/permissions/rules/permissions-schema';
-import { type LoadedSource } from '@velto/shared/sources/types';
+import { sourceNeedsAuthentication, type LoadedSource } from '@velto/shared/sources/types';
 import { useSetAtom } from 'jotai';
 import { useMemo } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -35,7 +35,8 @@ const NO_ROWS: never[] = [];
 const NO_RULES: PermissionsConfigFile = {};
 
 /** Of any other recorded state the server answers only that. */
-const isConnectable = ({ config }: LoadedSource) => [undefined, 'connected'].includes(config.connectionStatus);
+const isConnectable = (source: LoadedSource) =>
+  [undefined, 'connected'].includes(source.config.connectionStatus) && !sourceNeedsAuthentication(source);
 
 /** Of an MCP server, once its rules are known, which decide what is allowed. */
 function useTools({ workspaceId, source }: SourceSectionProps, rules: unknown) {
