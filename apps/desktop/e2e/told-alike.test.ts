@@ -4,7 +4,6 @@ import { button, composer, setUpDesktop } from './support/index.ts';
 
 const desktop = setUpDesktop();
 
-const NEVER_ENDS = { text: 'This begins and never ends', stallAfter: 1 };
 const NODES = [
   { id: 'draft', title: 'Draft', prompt: 'Draft it', replicas: 2 },
   { id: 'join', title: 'Join', kind: 'aggregate', depends_on: ['draft'] },
@@ -15,6 +14,16 @@ const NODES = [
 async function call<T>(method: string, ...args: unknown[]): Promise<T> {
   const [workspace] = await desktop.page.evaluate<{ id: string }[]>('desktopAPI.getWorkspaces()');
   return desktop.page.evaluate<T>(`desktopAPI.${method}(...${JSON.stringify([workspace!.id, ...args])})`);
+}
+
+/** Settles when the model is asked: a run that is stopped before that would leave the answer to the next. */
+function answerWithoutEnd(): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  desktop.answer(() => {
+    resolve();
+    return { text: 'This begins and never ends', stallAfter: 1 };
+  });
+  return promise;
 }
 
 const go = (page: Page, route: string) =>
@@ -46,13 +55,15 @@ test('a window and a phone say of a task what its run says, in its tile and its 
   desktop.answer({ text: 'one' }, { text: 'two' }, { text: 'Sent' }, { text: 'VERDICT: PASS' });
   await button(tile(page), 'Run').click();
   await agreeOn('4/4');
-  desktop.answer({ text: 'one' }, { text: 'two' }, NEVER_ENDS);
+  desktop.answer({ text: 'one' }, { text: 'two' });
+  const begun = answerWithoutEnd();
   await button(tile(page), 'Run').click();
   await agreeOn('3/4');
   for (const window of windows) await button(tile(window), 'letter').click();
   for (const window of windows) await window.getByRole('group', { name: 'Latest run' }).getByText('Running').waitFor();
   for (const window of windows) await button(window.getByRole('dialog'), 'Close').click();
   await button(tile(page), 'letter').click();
+  await begun;
   await button(page, 'Stop').click();
   await page.getByRole('group', { name: 'Latest run' }).getByText('Cancelled').waitFor();
   await button(page.getByRole('dialog'), 'Close').click();
@@ -80,9 +91,10 @@ test('the history of an automation shows how its flow runs and ends, and not tha
   desktop.answer({ status: 401 }, { status: 401 });
   await button(desktop.page, 'Run test').click();
   await agreeOn('Failed');
-  desktop.answer(NEVER_ENDS);
+  const begun = answerWithoutEnd();
   await button(desktop.page, 'Run test').click();
   await agreeOn('Running', 'Failed');
+  await begun;
   const [run] = await call<{ runId: string }[]>('listFlowRuns', 'news');
   await call('stopFlow', 'news', run!.runId);
   await agreeOn('Stopped', 'Failed');
