@@ -52,7 +52,7 @@ import { PermissionBridge } from './tool-gate/permission-bridge.ts';
 
 /** In place of a long message that the model would otherwise have once more for each time that it is sent. */
 const ANSWER_AGAIN =
-  'The user has sent their last message once more, word for word, since they got no answer to it. It stands above: answer it now.';
+  'The user has sent their last message once more, word for word, since they got no whole answer to it. It stands above: answer it now.';
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;

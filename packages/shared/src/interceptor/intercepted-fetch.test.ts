@@ -135,6 +135,19 @@ it('sends requests through the proxy, but for exempt hosts', async () => {
   expect((await post(plain)).status).toBe(200);
 });
 
+it('sends a request once whose connection breaks', async () => {
+  let times = 0;
+  const broken = createServer((request) => {
+    times++;
+    request.destroy();
+  });
+  await new Promise<void>((resolve) => broken.listen(0, '127.0.0.1', resolve));
+  const address = `http://127.0.0.1:${(broken.address() as AddressInfo).port}/v1/chat/completions`;
+  await expect(interceptedFetch(address, { method: 'POST', body: plain })).rejects.toThrow();
+  broken.close();
+  expect(times).toBe(1);
+});
+
 it('hands text on while the answer still runs, and a cut connection as such', async () => {
   const model = await startFakeOpenAi(() => ({ text: 'Hello there', pieceSize: 5, pace: 30, cutAfter: 3 }));
   const options = { method: 'POST', body: JSON.stringify({ stream: true, messages: [] }) };

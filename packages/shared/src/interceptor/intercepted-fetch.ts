@@ -24,7 +24,7 @@ export const originalFetch: typeof fetch = globalThis.fetch.bind(globalThis);
 const sendOn = keepSecrets(originalFetch);
 const send = async (...request: Parameters<typeof fetch>) => limitResponse(await sendOn(...request));
 
-/** Whatever goes wrong in here, the caller's request is sent as the caller made it. */
+/** Where a request can't be rewritten, it is sent as its caller made it. */
 export async function interceptedFetch(input: FetchInput, options?: RequestInit): Promise<Response> {
   const url = urlOf(input);
   const startedAt = Date.now();
@@ -35,18 +35,22 @@ export async function interceptedFetch(input: FetchInput, options?: RequestInit)
     debugLog(toCurl(url, options));
   }
   const adapter = methodOf(input, options) === 'POST' ? findAdapter(url) : undefined;
-  const answer = adapter && (await sendRewritten(input, options, adapter));
-  if (answer) return logResponse(answer, url, startedAt, adapter);
+  const rewritten = adapter && (await rewrite(input, options, adapter));
+  if (rewritten instanceof Response) return logResponse(rewritten, url, startedAt, adapter);
+  if (rewritten) return logResponse(await cleanAnswer(await send(url, rewritten), adapter), url, startedAt, adapter);
   const response = await send(input, withProxy(options, await proxyOptions(url)));
   return logResponse(response, url, startedAt);
 }
 
-/** Undefined when there was nothing to rewrite, or when it failed. */
-async function sendRewritten(
+/**
+ * Undefined when there was nothing to rewrite, or when it failed; an answer when the provider would refuse it. Sends
+ * nothing yet: taken for a failure of ours, a broken connection would cost the whole conversation twice.
+ */
+async function rewrite(
   input: FetchInput,
   callerOptions: RequestInit | undefined,
   adapter: ApiAdapter,
-): Promise<Response | undefined> {
+): Promise<RequestInit | Response | undefined> {
   const url = urlOf(input);
   try {
     const { bodyText, options } = await resolveRequestContext(input, callerOptions);
@@ -60,7 +64,7 @@ async function sendRewritten(
     const sent = { ...withProxy(uncounted, await proxyOptions(url)), body: JSON.stringify(changed.body) };
     rememberLastOutgoingRequest(url, changed.body, adapter);
     debugLog(`[${adapter.name}] Intercepted request to ${url}`);
-    return await cleanAnswer(await send(url, sent), adapter);
+    return sent;
   } catch (error) {
     if (error instanceof MalformedBodyError) return refuse(error, adapter);
     debugLog(`[${adapter.name}] FETCH modification failed:`, error);

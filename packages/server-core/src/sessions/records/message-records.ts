@@ -56,6 +56,12 @@ export const createNotice = ({ words, said }: EngineText, fields?: Partial<Messa
 
 export const interruptedNotice = (): Message => createNotice(say('engine.notice.interrupted'));
 
+/** Stopped, cut off or failed, whatever the agent had said by then. */
+export function endedEarly(turn: readonly Message[]): boolean {
+  const last = turn.at(-1);
+  return !last || last.role === 'error' || (last.role === 'info' && last.content === interruptedNotice().content);
+}
+
 const CUT_OFF = 'cut_off';
 
 /** Reads like a stop, but was none of the user's. */

@@ -9,6 +9,7 @@ import {
   sinceCleared,
   isCommand,
   isCutOffRecord,
+  endedEarly,
   textWithFiles,
   isBriefed,
 } from '../records/message-records.ts';
@@ -68,13 +69,24 @@ export async function unansweredBefore(
   // A branch can end with a question, and its agent is given the history.
   const last = earlier.at(-1);
   if (!last || last.id === branchFromMessageId) return {};
-  if (unanswered.length > 0) return besidesHeld(unanswered, messages[index]!, agent);
+  const message = messages[index]!;
+  const { isHeld, note } = await besidesHeld([...unanswered, ...earlierTries(message, earlier)], message, agent);
   const turn = earlier.slice(earlier.findLastIndex(({ role }) => role === 'user'));
-  return isCutOffRecord(last) && turn.some(({ role }) => role === 'tool') ? { note: NOT_REFUSED } : {};
+  const isCutOff = isCutOffRecord(last) && turn.some(({ role }) => role === 'tool');
+  return { isHeld, note: note ?? (isCutOff ? NOT_REFUSED : undefined) };
 }
 
-async function besidesHeld(unanswered: Message[], message: Message, agent: SessionAgent): Promise<Unanswered> {
-  const written = unanswered.map((one) => ({ text: one.content, writtenAt: one.timestamp, whole: textWithFiles(one) }));
+/** The same message, sent before and answered in part at best. */
+function earlierTries(message: Message, earlier: Message[]): Message[] {
+  const sent = earlier.flatMap(({ role }, index) => (role === 'user' ? index : []));
+  const lastEnded = sent.findLastIndex((start, turn) => !endedEarly(earlier.slice(start + 1, sent[turn + 1])));
+  const own = textWithFiles(message);
+  return sent.slice(lastEnded + 1).flatMap((start) => (textWithFiles(earlier[start]!) === own ? earlier[start]! : []));
+}
+
+async function besidesHeld(sent: Message[], message: Message, agent: SessionAgent): Promise<Unanswered> {
+  if (sent.length === 0) return {};
+  const written = sent.map((one) => ({ text: one.content, writtenAt: one.timestamp, whole: textWithFiles(one) }));
   const held = (await agent.findHeldMessages?.(written)) ?? new Set();
   const own = textWithFiles(message);
   const isHeld = written.some((one) => one.whole === own && held.has(one));
