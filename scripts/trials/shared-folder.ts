@@ -1,22 +1,15 @@
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import { canvasChanges, type AirCanvas } from '@velto/shared/air/spec';
-import { canContain, startTestServer } from '@velto/test-kit/server-process';
-import { makeTestHome } from '@velto/test-kit/test-home';
+import type { Session } from '@velto/shared/protocol/sessions';
+import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
+import { turnsIn } from '../lib/chat-server.ts';
 import { settle } from '../lib/settle.ts';
+import { type Computer, withTwoComputers } from '../lib/two-computers.ts';
 
 /** Two computers change all lists of one shared folder at once; what was acknowledged has to be there on both. */
 export default async function run(): Promise<string[]> {
   const counts = await changeTogether(60_000);
-  return [...counts].map(([list, count]) => `${list}: ${count} changes kept`);
-}
-
-interface Computer {
-  name: string;
-  ask: <T = unknown>(channel: string, ...args: unknown[]) => Promise<T>;
-  close(): Promise<void>;
+  const told = await talkInTurns();
+  return [...[...counts].map(([list, count]) => `${list}: ${count} changes kept`), `the last agent was told ${told}`];
 }
 
 interface Thing {
@@ -143,52 +136,47 @@ const LISTS: Record<string, List> = {
 const MOST_OF_ONE = 8;
 
 /** Gives, by list, how many changes were acknowledged; throws when one is missing. */
-export async function changeTogether(ms: number): Promise<Map<string, number>> {
-  const folder = mkdtempSync(join(tmpdir(), 'velto-shared-'));
-  const computers: Computer[] = [];
-  try {
-    for (const name of ['one', 'two']) computers.push(await startComputer(name, folder));
-    await computers[0]!.ask('air:createCanvas', 'Shared');
+export const changeTogether = (ms: number): Promise<Map<string, number>> =>
+  withTwoComputers(async (...computers) => {
+    await computers[0].ask('air:createCanvas', 'Shared');
     const counts = new Map<string, number>();
     const end = Date.now() + ms;
-    const results = await Promise.allSettled(
-      Object.entries(LISTS).map(async ([name, list]) => {
-        const kept = new Map((await list.read(computers[0]!)).map((thing) => [thing.id, thing.name]));
-        let count = 0;
-        const work = async (on: Computer) => {
-          const own: string[] = [];
-          for (let number = 1; Date.now() < end; number++) {
-            const title = `${on.name}-${number}`;
-            const id = await list.add(on, title);
-            if (kept.has(id)) throw new Error(`${name}: two things were given the id ${id}`);
-            kept.set(id, title);
-            own.push(id);
-            count++;
-            if (list.rename) {
-              await list.rename(on, own[0]!, `${title} again`);
-              kept.set(own[0]!, `${title} again`);
-              count++;
-            }
-            if (own.length <= MOST_OF_ONE || !list.remove) continue;
-            const oldest = own.shift()!;
-            await list.remove(on, oldest);
-            kept.delete(oldest);
-            count++;
-          }
-        };
-        await Promise.all(computers.map(work));
-        for (const on of computers)
-          await settle(async () => findLost(name, kept, await list.read(on)), { patienceMs: 5000 });
-        counts.set(name, count);
-      }),
-    );
+    const change = async ([name, list]: [string, List]) => {
+      const kept = new Map((await list.read(computers[0])).map((thing) => [thing.id, thing.name]));
+      const changed = await Promise.all(computers.map((on) => changeUntil(end, on, list, kept)));
+      counts.set(name, changed[0]! + changed[1]!);
+      for (const on of computers) {
+        await settle(async () => findLost(name, kept, await list.read(on)), { patienceMs: 5000 });
+      }
+    };
+    const results = await Promise.allSettled(Object.entries(LISTS).map(change));
     const faults = results.flatMap((result) => (result.status === 'rejected' ? [String(result.reason)] : []));
     if (faults.length > 0) throw new Error(faults.join('\n'));
     return counts;
-  } finally {
-    for (const computer of computers) await computer.close();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+  });
+
+/** Gives the number of changes; `kept` follows what both computers were told is saved. */
+async function changeUntil(end: number, on: Computer, list: List, kept: Map<string, string>): Promise<number> {
+  const own: string[] = [];
+  let count = 0;
+  for (let number = 1; Date.now() < end; number++, count++) {
+    const name = `${on.name}-${number}`;
+    const id = await list.add(on, name);
+    if (kept.has(id)) throw new Error(`Two things were given the id ${id}`);
+    kept.set(id, name);
+    own.push(id);
+    if (list.rename) {
+      await list.rename(on, own[0]!, `${name} again`);
+      kept.set(own[0]!, `${name} again`);
+      count++;
+    }
+    if (own.length <= MOST_OF_ONE || !list.remove) continue;
+    const oldest = own.shift()!;
+    await list.remove(on, oldest);
+    kept.delete(oldest);
+    count++;
   }
+  return count;
 }
 
 function findLost(list: string, kept: ReadonlyMap<string, string>, found: readonly Thing[]): string | false {
@@ -200,21 +188,41 @@ function findLost(list: string, kept: ReadonlyMap<string, string>, found: readon
   return (wrong.length > 0 || back.length > 0) && `${list}: lost ${wrong.join(', ')}; came back: ${back.join(', ')}`;
 }
 
-async function startComputer(name: string, folder: string): Promise<Computer> {
-  const home = makeTestHome();
-  const server = await startTestServer(home, {}, canContain());
-  const lobby = await server.connect();
-  mkdirSync(folder, { recursive: true });
-  const { id } = (await lobby.invoke('workspaces:create', folder, 'Shared')) as { id: string };
-  lobby.destroy();
-  const client: WsRpcClient = await server.connect(id);
-  return {
-    name,
-    ask: <T>(channel: string, ...args: unknown[]) => client.invoke(channel, id, ...args) as Promise<T>,
-    async close() {
-      client.destroy();
-      await server.stop();
-      home.dispose();
-    },
-  };
+const QUESTIONS = 5;
+
+/** A chat goes on in turns on both; each agent has to know what was said on the other. Gives what the last was sent. */
+export async function talkInTurns(): Promise<string> {
+  const model = await startFakeAnthropic();
+  model.respond(({ body }) => ({ text: `answer-${turnsIn(JSON.stringify(body.messages)).match(/\d+$/)?.[0]}` }));
+  try {
+    return await withTwoComputers(async (one, two) => {
+      const { id } = await one.ask<Session>('sessions:create', {});
+      let sent = '';
+      for (let number = 1; number <= QUESTIONS; number++) {
+        const { client } = number % 2 ? one : two;
+        const isListed = async () =>
+          ((await client.invoke('sessions:get')) as Session[]).some((chat) => chat.id === id);
+        await settle(async () => !(await isListed()) && 'A new chat is not listed on the other computer');
+        const read = async () => (await client.invoke('sessions:getMessages', id)) as Session;
+        await settle(
+          async () => (await read()).messages.length < (number - 1) * 2 && 'The other computer lacks an answer',
+        );
+        await client.invoke('sessions:sendMessage', id, `question-${number}`);
+        const isAnswered = ({ messages, isProcessing }: Session) =>
+          !isProcessing && messages.at(-1)?.content === `answer-${number}`;
+        await settle(async () => !isAnswered(await read()) && `Question ${number} has no answer`);
+        const asked = model.requests.findLast(({ body }) =>
+          JSON.stringify(body.messages).includes(`question-${number}`),
+        );
+        sent = turnsIn(JSON.stringify(asked?.body.messages));
+      }
+      const { client } = two;
+      await one.client.invoke('sessions:delete', id);
+      const list = async () => (await client.invoke('sessions:get')) as Session[];
+      await settle(async () => (await list()).some((chat) => chat.id === id) && 'A deleted chat stays listed');
+      return sent;
+    }, model.url);
+  } finally {
+    await model.close();
+  }
 }

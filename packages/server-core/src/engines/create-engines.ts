@@ -29,7 +29,7 @@ export function createEngines({ createAgent, viewerUrl }: SessionManagerOptions,
   const titles = new SessionTitles(turns);
   const sharing = new SessionSharing(turns, viewerUrl);
   const lifecycle = new SessionLifecycle({ ...turns, sharing });
-  const watch = new WorkspaceWatch(turns);
+  const watch = new WorkspaceWatch({ ...turns, lifecycle });
   const prompts = new PromptSessions({ ...turns, lifecycle });
   const runs = new WorkspaceRuns({ ...turns, watch }, host);
   const air = new AirEngine(host, turns.events);

@@ -22,6 +22,14 @@ const NEVER_USED_MS = 0;
  */
 const seenIds = new Set<string>();
 
+/** Folders of sessions that this process has made: whoever makes one lists it, once it is complete. */
+const made = new Set<string>();
+
+export const isMadeHere = (root: string, sessionId: string): boolean => made.has(getSessionPath(root, sessionId));
+
+/** Once the folder has gone, another computer may put it back. */
+export const forgetMaking = (root: string, sessionId: string): boolean => made.delete(getSessionPath(root, sessionId));
+
 export function ensureSessionsDir(root: string): string {
   requireWorkspacePresent(root);
   return makeSessionsFolder(root);
@@ -58,6 +66,7 @@ export function getSessionDownloadsPath(root: string, sessionId: string): string
 export function ensureSessionDir(root: string, sessionId: string): string {
   ensureSessionsDir(root);
   const folder = getSessionPath(root, sessionId);
+  if (!existsSync(folder)) made.add(folder);
   hideNewChat(folder);
   for (const name of SESSION_SUBFOLDERS) {
     const isNew = makeFolder(join(folder, name)) !== undefined;

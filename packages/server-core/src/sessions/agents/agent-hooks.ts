@@ -16,6 +16,7 @@ type Hooks = Pick<
   | 'getBranchFallbackMessages'
   | 'getBranchSeedMessages'
   | 'markBranchSeedApplied'
+  | 'hasMissedPart'
   | 'getTransferredSessionSummary'
   | 'markTransferredSessionSummaryApplied'
   | 'onImageResize'
@@ -75,6 +76,7 @@ export function backendHooks({ history }: SessionRecords, session: ManagedSessio
     getBranchFallbackMessages: () => conversation(session),
     getBranchSeedMessages: () =>
       needsSeed() && mayTell() ? conversation(session, session.branchSeedFromMessageId) : [],
+    hasMissedPart: () => session.branchFromMessageId === undefined,
     markBranchSeedApplied() {
       if (!needsSeed()) return;
       session.branchSeedApplied = true;

@@ -9,27 +9,30 @@ import { closeSessionDraft } from '@velto/shared/config/drafts';
 import { getWorkspaces } from '@velto/shared/config/workspaces';
 import type { CreateSessionOptions, Session } from '@velto/shared/protocol/sessions';
 import { followWorkspace } from '@velto/shared/sessions/format/portable-path';
-import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
+import { forgetMaking, getSessionFilePath, getSessionPath, isMadeHere } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import {
   createSession,
   deleteSession,
+  headerToMetadata,
   isCopiedSession,
   listSessions,
   listSessionsInSlices,
   removeSession,
   renameCopiedSessions,
 } from '@velto/shared/sessions/storage';
-import type { SessionMetadata } from '@velto/shared/sessions/types';
+import type { SessionHeader, SessionMetadata } from '@velto/shared/sessions/types';
 import { forgetSessionDeletion } from '@velto/shared/sessions/writing/deleted-sessions';
-import { requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
+import { isWorkspaceAway, requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { getWorkspaceSessionsPath } from '@velto/shared/workspaces/paths';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
 import { establishBranch, validateBranch } from '../branching/branching.ts';
 import { resolveContext } from '../records/backend-context.ts';
 import { choicesIn } from '../records/choices.ts';
+import { runsElsewhere } from '../records/cut-off.ts';
 import { createManagedSession, registerSession } from '../records/managed-session.ts';
 import { newSessionFields } from '../records/new-session-fields.ts';
 import { toSession } from '../records/session-views.ts';
@@ -104,7 +107,7 @@ export class SessionLifecycle {
       // Somebody may have put a deleted folder back, and no change to it would be saved.
       forgetSessionDeletion(getSessionPath(workspace.rootPath, header.id));
       registerSession(this.#engine, session);
-      if (header.isTurnRunning) void clearUpKilledScript(session);
+      if (header.isTurnRunning && !runsElsewhere(header, workspace.id)) void clearUpKilledScript(session);
     }
     return headers.length;
   }
@@ -119,6 +122,28 @@ export class SessionLifecycle {
     const isNew = !this.unread.has(workspace.id);
     this.#loadWorkspace(workspace, listSessions(workspace.rootPath), isNew && this.#hasUnreadOriginal(workspace));
     this.unread.delete(workspace.id);
+  }
+
+  /** Another computer, which shares the folder, has made the session. */
+  takeFromElsewhere({ id, rootPath }: Pick<Workspace, 'id' | 'rootPath'>, header: SessionHeader): void {
+    const workspace = getWorkspaces().find((listed) => listed.id === id);
+    const metadata = workspace && !isMadeHere(rootPath, header.id) && headerToMetadata(header, rootPath);
+    if (!metadata) return;
+    this.#loadWorkspace(workspace, [metadata]);
+    const session = this.#engine.sessions.get(header.id);
+    if (session?.workspace.id === id && !session.hidden) this.#engine.events.emit(session, 'session_created', {});
+  }
+
+  /** Another computer has deleted it. */
+  async leaveToOthers(session: ManagedSession): Promise<void> {
+    const { id, workspace, isDeleted, isProcessing } = session;
+    const isThere = isWorkspaceAway(workspace.rootPath) || existsSync(getSessionPath(workspace.rootPath, id));
+    if (isThere || isDeleted || isProcessing || !existsSync(getWorkspaceSessionsPath(workspace.rootPath))) return;
+    forgetMaking(workspace.rootPath, id);
+    this.#engine.signals.raise('sessionDeleting', session);
+    await this.#forget(session, 'session deleted elsewhere');
+    this.#engine.events.emit(session, 'session_deleted', {});
+    this.#engine.readState.announce();
   }
 
   /** For a workspace whose drive is away. Once that is back, the ids must be its own. */

@@ -20,7 +20,9 @@ import { placeOf } from '@velto/shared/workspaces/places';
 import type { SessionParts } from '../agents/session-parts.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import type { SessionLifecycle } from './lifecycle.ts';
 
+type Engine = SessionParts & { lifecycle: SessionLifecycle };
 type Changes = Partial<SessionFields>;
 
 /** What a live session may do and what its user has read is decided here, not in its file. */
@@ -51,7 +53,7 @@ function asOne(tell: () => void): () => void {
 
 /** Follows what other windows, programs and the user change in the files of the workspaces. */
 export class WorkspaceWatch {
-  readonly #engine: SessionParts;
+  readonly #engine: Engine;
   readonly #watchers = new Map<string, ConfigWatcher>();
   /** Whose watcher tells of the application's files. */
   #firstRoot = '';
@@ -61,7 +63,7 @@ export class WorkspaceWatch {
   readonly #stopFollowingHistory = onHistoryAppended((root) => this.#historyGrew(root));
   readonly #historyPushes = new Map<string, NodeJS.Timeout>();
 
-  constructor(engine: SessionParts) {
+  constructor(engine: Engine) {
     this.#engine = engine;
     this.#stopListening = onSessionMetadataSaved((root, sessionId, changes) => {
       const session = engine.sessions.get(sessionId);
@@ -187,6 +189,10 @@ export class WorkspaceWatch {
         this.#tell('automations:changed', workspaceId());
       },
       onSessionMetadataChange: (sessionId, header) => this.#headerChanged(rootPath, sessionId, header),
+      onSessionGone: (sessionId) => {
+        const session = this.#engine.sessions.get(sessionId);
+        if (session?.workspace.rootPath === rootPath) void this.#engine.lifecycle.leaveToOthers(session);
+      },
     };
   }
 
@@ -203,13 +209,18 @@ export class WorkspaceWatch {
 
   #headerChanged(rootPath: string, sessionId: string, header: SessionHeader): void {
     const session = this.#engine.sessions.get(sessionId);
-    if (!session || session.workspace.rootPath !== rootPath) return;
+    if (!session) {
+      const place = { id: this.#workspaceIds.get(rootPath) as string, rootPath };
+      return this.#engine.lifecycle.takeFromElsewhere(place, { ...header, id: sessionId });
+    }
+    if (session.workspace.rootPath !== rootPath) return;
     this.#engine.automations.sessionChanged(session);
     // The queue knows which of the differences are our own changes that wait to be written.
     if (session.messagesLoaded || sessionPersistenceQueue.getLastWrittenSignature(sessionId) !== undefined) {
       sessionPersistenceQueue.noteLoaded(rootPath, sessionId, header);
     }
-    if (session.messagesLoaded || sessionPersistenceQueue.isBusy(rootPath, sessionId)) return;
+    if (session.messagesLoaded) return this.#takeMessages(session);
+    if (sessionPersistenceQueue.isBusy(rootPath, sessionId)) return;
     // The file keeps a status that its workspace has lost, where the list shows "todo".
     const own = getStoredStatus(header);
     const listed = validateSessionStatus(rootPath, own);
@@ -217,6 +228,13 @@ export class WorkspaceWatch {
     const stored = { ...header, sessionStatus: isKnown ? session.sessionStatus : listed };
     const changed = LISTED_FIELDS.filter((field) => !isSameValue(session[field], stored[field]));
     this.#applyOutsideChanges(session, Object.fromEntries(changed.map((field) => [field, stored[field]])));
+  }
+
+  /** What was said on another computer. To windows the session is new again, so that they read all of it. */
+  #takeMessages(session: ManagedSession): void {
+    const { messages } = session;
+    this.#engine.history.ensureLoaded(session);
+    if (session.messages !== messages) this.#engine.events.emit(session, 'session_created', {});
   }
 
   /** Takes over what someone else changed in a session's file; the next save would otherwise undo it. */

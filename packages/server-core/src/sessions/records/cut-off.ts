@@ -1,14 +1,16 @@
 import { storedToMessage, type Message } from '@velto/core/index';
 import type { PendingPlanExecution } from '@velto/shared/protocol/sessions';
-import type { StoredSession } from '@velto/shared/sessions/types';
+import type { SessionFields, StoredSession } from '@velto/shared/sessions/types';
 import { backgroundWorkLost, endsWithAnswer, cutOffRecord } from './message-records.ts';
 
 /** A turn saves its session at every step, but a single step can take long. */
 const LONGEST_STEP_MS = 60 * 60_000;
 
 /** Whether another computer or process, which shares the folder, is at work in this session. */
-export const runsElsewhere = ({ turnRunsIn, lastUsedAt }: StoredSession, workspaceId: string): boolean =>
-  turnRunsIn !== undefined && turnRunsIn !== workspaceId && Date.now() - lastUsedAt < LONGEST_STEP_MS;
+export const runsElsewhere = (
+  { turnRunsIn, lastUsedAt = 0 }: Pick<SessionFields, 'turnRunsIn' | 'lastUsedAt'>,
+  workspaceId: string,
+): boolean => turnRunsIn !== undefined && turnRunsIn !== workspaceId && Date.now() - lastUsedAt < LONGEST_STEP_MS;
 
 /** What a conversation says on its next start of work that ended with its process. */
 export function noticeOfCutOff({ isTurnRunning, hasRunningShells, lastUsedAt, messages }: StoredSession): Message[] {

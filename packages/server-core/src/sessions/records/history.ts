@@ -101,6 +101,9 @@ export class SessionHistory {
     const stored = readStored(session);
     const ids = new Set(stored?.messages.map((message) => message.id));
     if (!stored || ids.size <= messages.length || !messages.every((message) => ids.has(message.id))) return;
+    const known = new Set(messages.map((message) => message.id));
+    // The agent that has answered here goes on with what it remembers itself.
+    session.branchSeedFromMessageId ??= stored.messages.find((message) => !known.has(message.id))?.id;
     session.messages = stored.messages.map(storedToMessage);
     session.tokenUsage = stored.tokenUsage;
   }
@@ -131,6 +134,7 @@ export class SessionHistory {
     if (session.isUnreadable) this.#takeFields(session, stored);
     else this.#takeStatus(session, stored);
     this.#noteEnd(session, stored);
+    followOtherAgent(session, stored);
     session.messages = stored.messages.map(storedToMessage);
     settleAfterRestart(session.messages);
     session.isTurnRunning = undefined;
@@ -357,6 +361,16 @@ export class SessionHistory {
 function readStored({ workspace, id }: ManagedSession): StoredSession | undefined {
   sessionPersistenceQueue.noteContent(workspace.rootPath, id);
   return loadSession(workspace.rootPath, id);
+}
+
+/**
+ * Since the session was listed, an agent on another computer may have answered in it. Its own conversation is not here:
+ * whoever tries to go on with it finds that out, and is told everything.
+ */
+function followOtherAgent(session: ManagedSession, { sdkSessionId, messages }: StoredSession): void {
+  if (sdkSessionId === session.sdkSessionId) return;
+  if (session.agent || !sdkSessionId) session.branchSeedFromMessageId ??= messages[0]?.id;
+  else session.sdkSessionId = sdkSessionId;
 }
 
 /** The conversation with the answer that is being written, as far as it goes. */

@@ -163,6 +163,8 @@ export interface BackendConfig {
   getBranchFallbackMessages?: () => RecoveryMessage[];
   getBranchSeedMessages?: () => RecoveryMessage[];
   markBranchSeedApplied?: () => void;
+  /** The seed is what was said in the same conversation, but on another computer. */
+  hasMissedPart?: () => boolean;
   getTransferredSessionSummary?: () => string | null | undefined;
   markTransferredSessionSummaryApplied?: () => void;
   /** Resolves to the path of a smaller copy, or null. */

@@ -48,3 +48,14 @@ export function formatBranchSeed(messages: RecoveryMessage[] | undefined): strin
     '</branch_seed_context>',
   ].join('\n');
 }
+
+export function formatMissedPart(messages: RecoveryMessage[] | undefined): string | null {
+  if (!messages?.length) return null;
+  return [
+    '<conversation_update>',
+    'A part of this conversation took place elsewhere. What was said there:',
+    '',
+    transcript(latest(messages), RECOVERY_CHARS),
+    '</conversation_update>',
+  ].join('\n');
+}

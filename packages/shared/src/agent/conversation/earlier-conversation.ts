@@ -1,5 +1,5 @@
 import type { BackendConfig, RecoveryMessage } from '../backend/types.ts';
-import { formatBranchSeed, formatRecoveryContext } from './conversation-context.ts';
+import { formatBranchSeed, formatMissedPart, formatRecoveryContext } from './conversation-context.ts';
 import { buildTransferredSessionContext } from './conversation-summary.ts';
 
 /** What was said where the model can't remember it: in a branch's parent, on another server, or in a lost session. */
@@ -17,7 +17,8 @@ export class EarlierConversation {
 
   /** Marked before the turn runs, so that a failed first turn doesn't send it again. */
   takeBranchSeed(): string | null {
-    const seed = formatBranchSeed(this.#withoutCurrent(this.#host.getBranchSeedMessages?.()));
+    const format = this.#host.hasMissedPart?.() ? formatMissedPart : formatBranchSeed;
+    const seed = format(this.#withoutCurrent(this.#host.getBranchSeedMessages?.()));
     if (seed) this.#host.markBranchSeedApplied?.();
     return seed;
   }

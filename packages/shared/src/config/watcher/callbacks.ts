@@ -39,4 +39,5 @@ export interface ConfigWatcherCallbacks extends AppFileCallbacks {
   onLabelConfigChange?: (workspaceId: string) => void;
   onViewsChange?: (workspaceId: string) => void;
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;
+  onSessionGone?: (sessionId: string) => void;
 }

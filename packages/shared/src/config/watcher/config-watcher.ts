@@ -201,8 +201,10 @@ export class ConfigWatcher {
     skill: (slug) => this.#handleSkillChange(slug),
     'skill-icon': (slug) => this.#handleSkillChange(slug),
     'session-meta': (sessionId) => {
-      const header = readSessionHeader(join(getWorkspaceSessionsPath(this.#workspaceDir), sessionId, 'session.jsonl'));
+      const folder = join(getWorkspaceSessionsPath(this.#workspaceDir), sessionId);
+      const header = readSessionHeader(join(folder, 'session.jsonl'));
       if (header) notify(this.#callbacks.onSessionMetadataChange, sessionId, header);
+      else if (!existsSync(folder)) notify(this.#callbacks.onSessionGone, sessionId);
     },
     'statuses-config': () => this.#handleStatusConfigChange(),
     'statuses-icon': (file) => notify(this.#callbacks.onStatusIconChange, this.#workspaceId, file),

@@ -47,6 +47,8 @@ export class SessionWriter {
   #stamp = '';
   /** The messages as last written here: one of them that is in the file alone was removed since. */
   #savedIds: string[] = [];
+  /** While this computer slept, another one may have taken the lock for abandoned. */
+  #isHeld = () => true;
   readonly #onOutsideChanges: (changes: SessionMetadataChanges) => void;
 
   constructor(root: string, id: string, onOutsideChanges: (changes: SessionMetadataChanges) => void) {
@@ -142,7 +144,8 @@ export class SessionWriter {
     if (isSessionDeleted(this.folder)) return;
     ensureSessionDir(this.root, this.id);
     try {
-      await withProcessLock(join(this.folder, LOCK_NAME), LOCK, async () => {
+      await withProcessLock(join(this.folder, LOCK_NAME), LOCK, async (isHeld) => {
+        this.#isHeld = isHeld;
         const { isReplaced } = this;
         await write(getSessionFilePath(this.root, this.id));
         if (!isReplaced) this.noteContent();
@@ -158,8 +161,11 @@ export class SessionWriter {
     this.signature = getHeaderMetadataSignature(header);
     this.#known = header;
     try {
-      const replaced = await replaceFile(file, content, () => !isSessionDeleted(this.folder));
+      const isWanted = () => !isSessionDeleted(this.folder);
+      const replaced = await replaceFile(file, content, () => isWanted() && this.#isHeld());
       if (replaced) debug(`[PersistenceQueue] Wrote session ${this.id}`);
+      // What that has written meanwhile would be lost. The next save finds it.
+      else if (isWanted()) throw new Error(`Another computer has taken over ${file}`);
     } catch (error) {
       // The file still holds the old header; taking it for someone else's edit would bring old titles and labels back.
       this.signature = before.signature;
