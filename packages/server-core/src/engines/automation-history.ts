@@ -52,9 +52,8 @@ async function askRun(
     // Flows keep few of their runs.
     return { state: ok && !hasEnded(flow.status) ? 'forgotten' : undefined };
   }
-  if (sessionId && (isOpen || state === 'running' || state === 'waiting')) {
-    return outcomeNow(engines, sessionId) ?? { state: 'forgotten' };
-  }
+  if (sessionId && isOpen) return outcomeNow(engines, sessionId, 'running');
+  if (sessionId && state) return outcomeNow(engines, sessionId, state);
   if (!isOpen) return {};
   const isAsking = air && isFrameAsking(engines, workspace, air);
   return { ok: true, state: isAsking ? 'waiting' : 'running', error: undefined, said: undefined };

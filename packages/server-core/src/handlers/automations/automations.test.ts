@@ -141,6 +141,11 @@ it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async
   const error = 'Interrupted before it had finished.';
   const said = { [error]: { key: 'engine.automation.interrupted' } };
   await until(() => expect(history()).toMatchObject([{ ok: false, error, said }]));
+  const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one');
+  const [entry] = await shown();
+  expect(entry).toMatchObject({ ok: false, state: 'interrupted' });
+  await manager().sendMessage(entry!.sessionId!, 'Go on');
+  await until(async () => expect(await shown()).toMatchObject([{ ok: true }]));
 });
 
 it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failure: %s', async (type) => {

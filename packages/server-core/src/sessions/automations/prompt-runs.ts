@@ -142,11 +142,13 @@ function stateAfter(failure: EngineText | undefined): AutomationRunState | undef
   return failure === INTERRUPTED ? 'interrupted' : undefined;
 }
 
-/** How the chat of a run stands that had not come to its end. Nothing of a chat that is gone. */
-export function outcomeNow(engine: Engine, sessionId: string) {
+/** How the chat of a run stands that had not come to its end: its user may have had it go on. */
+export function outcomeNow(engine: Engine, sessionId: string, known: AutomationRunState | undefined) {
   const session = engine.sessions.get(sessionId);
-  if (!session) return undefined;
+  if (!session) return known === 'interrupted' ? {} : ({ state: 'forgotten' } as const);
   engine.history.ensureLoaded(session);
+  const hasGoneOn = session.messages.filter(({ role }) => role === 'user').length > 1;
+  if (known === 'interrupted' && !hasGoneOn) return {};
   const isAsking = engine.permissions.getOpen(session).length > 0;
   const error = isAsking ? ASKED : session.isProcessing ? undefined : failureOfTurn(engine, sessionId);
   const state = session.isProcessing && !isAsking ? 'running' : stateAfter(error);
