@@ -17,6 +17,7 @@ const ACTIONS = new RegExp(
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
     'rm(?!(?: -r)? --cached )',
     String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
+    String.raw`tag(?: .*)? --?(?:d|f(?!ormat))\S*`,
     String.raw`(?:(?:lfs )?clone|grep)(?: .*)? -\w*[cuO]\S*`,
     // Of the strategy "a/x" git starts the program "git-merge-a/x", which a repository can bring.
     String.raw`(?:merge|pull|cherry-pick|revert)(?: .*)? -(?:\w*s|-str\w*)[ =]?\S*/\S*`,

@@ -12,14 +12,14 @@ export const PROJECT_PROGRAMS = either(String.raw`
 
 /** These know of nothing but the files that they are told of. */
 const FILE_PROGRAMS = either(String.raw`
-  git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar zip unzip gzip gunzip xz zstd venv
+  git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!.*--rem) zip unzip gzip gunzip xz zstd venv
   tsc prettier biome stylelint esbuild tsx ts-node ruff black isort flake8 pylint mypy pyright coverage json\.tool
   rustfmt rustc gofmt golangci-lint javac gcc g\+\+ cc c\+\+ clang(?:-\w+)? rubocop rspec phpunit shellcheck shfmt
   ffmpeg ffprobe convert magick pandoc pdf\w+`);
 
 /** What others do with the project alone. They also publish it, and change what lies elsewhere. */
 const DAILY_ACTIONS: readonly string[] = [
-  `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global)(?: |$)) ${either(`
+  `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global|--location\\S*)(?: |$)) ${either(`
     add audit build check ci dev format i init install lint link list ls outdated pack rebuild remove run start t test
     typecheck uninstall up update version why`)}`,
   `cargo ${either('add bench build check clean clippy doc fix fmt init nextest remove run test tree update')}`,

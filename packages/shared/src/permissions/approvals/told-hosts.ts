@@ -13,10 +13,14 @@ export const hostsIn = (value: string): string[] =>
     .filter((host) => !isLoopbackHost(host))
     .map((host) => `https://${host}`);
 
-/** With a name that the settings of ssh know: "git clone prod:a". Elsewhere "a:b" is two branches. */
-const GIT_HOST =
-  /^git (?:-C \S+ )?(?:(?:clone|ls-remote|remote|submodule) (?:.* )?|(?:fetch|pull) (?:-\S+ )*)([\w.-]{2,}):(?!\/\/)/;
-export const gitHostIn = ({ text }: SimpleCommand): string[] => GIT_HOST.exec(text)?.slice(1) ?? [];
+/** With a name that the settings of ssh know: "git clone prod:a", "tar cf prod:a". Elsewhere "a:b" is two branches. */
+const NAMED_HOST = new RegExp(
+  `^(?:${[
+    String.raw`git (?:-C \S+ )?(?:(?:clone|ls-remote|remote|submodule) (?:.* )?|(?:fetch|pull) (?:-\S+ )*)`,
+    String.raw`tar (?:.* )?(?:--file=)?`,
+  ].join('|')})([\\w.-]{2,}):(?!//)`,
+);
+export const namedHostIn = ({ text }: SimpleCommand): string[] => NAMED_HOST.exec(text)?.slice(1) ?? [];
 
 const FETCHERS = /^(?:npx|pnpx|bunx|uvx)$/;
 const PACKAGE_MANAGERS = /^(?:npm|pnpm|yarn|bun)$/;

@@ -5,7 +5,7 @@ import { expandHome } from '../gate/mode-paths.ts';
 import { findFiles } from './found-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { actOf } from './told-acts.ts';
-import { fetchedBy, gitHostIn, hostsIn } from './told-hosts.ts';
+import { fetchedBy, namedHostIn, hostsIn } from './told-hosts.ts';
 import { argumentsOf, isText, withoutAddresses } from './told-texts.ts';
 
 /** What a program is told. */
@@ -110,7 +110,7 @@ export class ToldThings {
       texts: [
         ...this.#identitiesOf(program.name),
         ...fetchedBy(program, folders),
-        ...gitHostIn(program),
+        ...namedHostIn(program),
         ...(act === undefined ? [] : [act]),
         ...args.flatMap(({ value }) => hostsIn(value)),
         ...texts.map(({ option, value }) => `${option} ${value}`.trim()),
