@@ -6,6 +6,7 @@ import { documentKindOf, type DocumentKind } from './document-kind.ts';
 import { Archive } from './documents/archive.ts';
 import { readOpenDocument } from './documents/open-document.ts';
 import { readOpenSheets } from './documents/open-sheets.ts';
+import { readOldFrames } from './documents/print-frame.ts';
 import { readSlides } from './documents/slides.ts';
 import { readWord } from './documents/word.ts';
 import { readPdf } from './pdf-to-text.ts';
@@ -65,8 +66,9 @@ async function readCompound(bytes: Buffer): Promise<string | undefined> {
   if (file.has('__properties_version1.0')) {
     return (await import('./documents/mail.ts')).readOutlookMail(file, readAttached);
   }
-  const isSheet = file.has('Workbook') || file.has('Book');
-  return isSheet ? (await import('./documents/sheets.ts')).readSheets(bytes) : undefined;
+  if (!file.has('Workbook') && !file.has('Book')) return undefined;
+  const { readSheets: readOldSheets } = await import('./documents/sheets.ts');
+  return `${readOldSheets(bytes)}\n\n${readOldFrames(file.read('Workbook'))}`;
 }
 
 type Reader = (

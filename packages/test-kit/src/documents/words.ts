@@ -15,9 +15,14 @@ const TALK = `Herons / return / 310 nests in 2024 / It’s a record / Pause here
 const RECIPE = `Recipe book / Take 250 g flour / Spelt, type 630. / 20 min / Eggs 3 / yolk / Milk ½ l / Oven / 180 °C / Gas 4 / in1 / in2
   second li / 45 / Boxed tip 19 / refd 37 / 4 / Ada Auth / cond 39 / In a section 41 / Numbered para 43 / مقادير ٣ أكواب`;
 
+const ORCHARD = `Ingrid Marie / 41.5 / Aroma / 1204 / Clara Friis 17 / Orchard Lund / harvest 31 / Weighed by Tuva / Copy 5 of 6`;
+const KILN = `Field guide to kilns / 登り窯(のぼりがま) / burns 72 hours at 1 280 °C / 東京(とうきょう) / Weighed on scale 88 / 415 kg
+    Glaze / Cone 6 / Cone 10 / 1222 / 1305 / 1310 / Throw 12 bowls / Warning: 400 V / حرارة الفرن ١٢٠٠ درجة / 7½ ‰ / Pottery club Sæby
+    Printed by Oda 2023-11`;
+
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
- * from LibreOffice (letter, budget, talk), from Python's libraries (minutes, stock, sales, formats, offer), and from hand, as
+ * from LibreOffice (letter, budget, talk, kiln, orchard), from Python's libraries (minutes, stock, sales, formats, offer, depot), and from hand, as
  * Microsoft's programs write them (lease, club, pitch, corners, form).
  */
 const PIECES = {
@@ -44,6 +49,10 @@ const PIECES = {
   'formats.xlsx': `1234567 / 1234.5 / 0.5 / 2023-03-15 18:00 / 2023-03-15 / 36:00:00 / 0.000012345 / 12345678.9 / No. 42 / 0.3 / 123456789012
     5551234567 / 07 / 3.14159 / yes / 99.5°C / 12.345 °C / 12.345% / 1200 / 1000000000000000 / 1.005 / TRUE / #N/A / 2024-05-01 / long / lead`,
   'corners.xlsx': 'first / 7 / last',
+  'depot.xlsx': `Depot & yard / PX-0071 / Håkon / 3.25 / 2025-02-07 / 17.5% / 2025-02-08 06:05 / Dock 6 / Broken slat 45 / Depot Kiel
+    Stocktaking 2025 & more / Signed: R. Voigt / 17 copies / Even foot 18 / First head 19 / cubic metres / Head of an empty sheet 20`,
+  'orchard.ods': ORCHARD,
+  'orchard.xls': ORCHARD,
   'wages.xlsx': `First half / 3100.50 € / 8.25% / 1234567 / 2500000 / -42.5 / 42:00:00 / Room 100 / hidden col 51 / 1899-12-27 / 1900-01-01
     40:30:00 / Ask payroll 771 / Secret rate / 17.25 / deep 909 / corner 31 / Wage chart`,
   'register.ods': `Parish register / Anders / 1850-03-04 / 26:30 / 1234.50 € / 100:05:07 / -99.95 € / 1583-01-02 / -02:15 / 12.5%
@@ -52,6 +61,8 @@ const PIECES = {
   'recipe.odt': `${RECIPE} / 漢字(かんじ) / Shape says 23`,
   'recipe.doc': `${RECIPE} / Shape says 23`,
   'recipe.rtf': RECIPE,
+  'kiln.doc': KILN,
+  'kiln.rtf': KILN,
   'talk.pptx': TALK,
   'talk.odp': TALK,
   'pitch.pptx': `Our / plan / We’re ready — 95 % / 01/05/2024 / Growth / Seed / Harvest / Members / People / 2023 / 2024 / 512 / 768

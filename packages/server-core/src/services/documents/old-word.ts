@@ -1,6 +1,7 @@
 import { engineError } from '@velto/shared/i18n/say';
 import { toMarkdownTable } from './blocks.ts';
 import type { Compound } from './compound.ts';
+import { textOfField } from './fields.ts';
 
 /** Offsets in the first part, whose beginning tells where all else lies. */
 const AT = { version: 2, flags: 0x0a, textStart: 0x18, textEnd: 0x1c, letters: 0xfa, marks: 0x102, pieces: 0x1a2 };
@@ -122,8 +123,7 @@ class Lines {
     if (letter === FIELD.begin) this.#fields.push({ code: '', isResult: false });
     else if (letter === FIELD.result && field) field.isResult = true;
     else if (letter === FIELD.end) {
-      const address = /^\s*HYPERLINK\s+"([^"]+)"/.exec(this.#fields.pop()?.code ?? '')?.[1];
-      if (address) this.#line += ` (${address})`;
+      this.#line += textOfField(this.#fields.pop()?.code ?? '');
     } else if (field && !field.isResult) field.code += letter;
     else this.#line += SIGNS[letter] ?? (letter < ' ' && letter !== '\t' ? '' : letter);
   }

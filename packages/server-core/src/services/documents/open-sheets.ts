@@ -3,6 +3,7 @@ import { textsOf, toText } from './blocks.ts';
 import { commentText, shownNumber } from './cell-text.ts';
 import { Grid } from './grid.ts';
 import { BASIC_RULES, readAnnotation, TEXT_IN } from './open-document.ts';
+import { readOpenFrames } from './print-frame.ts';
 import { attributeOf, elementsIn, foldXml, type XmlElement, type XmlRule } from './xml.ts';
 
 /** Of any program's sheet. */
@@ -68,5 +69,6 @@ export function readOpenSheets(archive: Archive): string {
       return parts.length > 0 ? `\n## ${attributeOf(element, 'name')}\n\n${parts.join('\n\n')}\n` : undefined;
     }) satisfies XmlRule,
   };
-  return toText(foldXml(archive.read('content.xml'), rules, TEXT_IN));
+  const content = archive.read('content.xml');
+  return `${toText(foldXml(content, rules, TEXT_IN))}\n\n${readOpenFrames(archive.read('styles.xml'), content)}`;
 }

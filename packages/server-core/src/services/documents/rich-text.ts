@@ -1,4 +1,5 @@
 import { toMarkdownTable } from './blocks.ts';
+import { textOfField } from './fields.ts';
 
 /** Alphabets that have a name of their own, by the numbers that Windows gives them. */
 const ENCODINGS: Readonly<Record<string, string>> = {
@@ -126,8 +127,7 @@ class RichText {
     if (this.#groups.length === 1) return;
     const { field, isNote } = this.#groups.pop()!;
     this.#toSkip = 0;
-    const address = field !== this.#group.field && /HYPERLINK\s+"([^"]+)"/.exec(field?.code ?? '')?.[1];
-    if (address) this.#write(` (${address})`);
+    if (field && field !== this.#group.field) this.#write(textOfField(field.code));
     if (isNote) this.#write(']');
   }
 
@@ -151,7 +151,8 @@ class RichText {
       const letter = Number(value) & 0xffff;
       this.#write(letter >= FIRST_SIGN && letter <= LAST_SIGN ? '•' : String.fromCharCode(letter));
       this.#toSkip = group.standIns;
-    } else if (!group.isUnseen) this.#place(word);
+    } else if (group.isCode) this.#write(SIGNS[word] ?? '');
+    else if (!group.isUnseen) this.#place(word);
   }
 
   #place(word: string): void {

@@ -1,3 +1,4 @@
+import { textOfField } from './fields.ts';
 import { textsOf, toAside } from './blocks.ts';
 import { attributeOf, type XmlElement, type XmlRules } from './xml.ts';
 
@@ -30,8 +31,9 @@ export const SIGN_RULES: XmlRules = {
   textpath: (element) => toAside([`\n${attributeOf(element, 'string') ?? ''}\n`]),
   // An address that older programs keep beside the words of a link.
   instrText: (element) => {
-    const address = /HYPERLINK\s+"([^"]+)"/.exec(textsOf(element))?.[1];
-    return address && `<${address}> `;
+    const code = textsOf(element);
+    const address = /HYPERLINK\s+"([^"]+)"/.exec(code)?.[1];
+    return address ? `<${address}> ` : textOfField(code);
   },
   // The reading of a Japanese or Chinese word stands above it.
   rt: (element) => ({ ...element, children: [textsOf(element)] }),

@@ -5,6 +5,7 @@ import { find, textsOf, toText } from './blocks.ts';
 import { cellText, commentText } from './cell-text.ts';
 import { drawingRules, drop, TEXT_IN } from './drawing.ts';
 import { Grid } from './grid.ts';
+import { readWorkbookFrames } from './print-frame.ts';
 import { attributeOf, elementsIn, foldXml, readElements, valuesOf, type XmlElement, type XmlRule } from './xml.ts';
 
 const CELL_TEXT_IN: ReadonlySet<string> = new Set(['t', 'v', 'f', 'author']);
@@ -100,7 +101,7 @@ function readSheet(archive: Archive, part: string, book: Book): string {
   const texts = drawings.map(({ target }) =>
     toText(foldXml(archive.read(target), drawingRules(archive, target), TEXT_IN)).trim(),
   );
-  return [String(grid), ...texts].filter(Boolean).join('\n\n');
+  return [String(grid), ...texts, readWorkbookFrames(xml)].filter(Boolean).join('\n\n');
 }
 
 /** Read by ourselves, since the library keeps every cell that a sheet only speaks of, such as a link's whole column. */
