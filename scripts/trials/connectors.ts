@@ -44,8 +44,7 @@ export default async function run(): Promise<string[]> {
 }
 
 function install(folder: string): void {
-  const run = (command: string, ...args: string[]) =>
-    execFileSync(command, args, { cwd: folder, stdio: ['ignore', 'ignore', 'inherit'] });
+  const run = (command: string, ...args: string[]) => execFileSync(command, args, { cwd: folder, stdio: 'pipe' });
   writeFileSync(join(folder, 'package.json'), '{}');
   run('npm', 'install', '--no-audit', '--no-fund', ...NPM_PACKAGES);
   run('python3', '-m', 'venv', 'python');

@@ -1,13 +1,20 @@
 import { homedir } from 'node:os';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import { ToolListChangedNotificationSchema, type CallToolResult, type Tool } from '@modelcontextprotocol/sdk/types.js';
+import {
+  ErrorCode,
+  McpError,
+  ToolListChangedNotificationSchema,
+  type CallToolResult,
+  type Tool,
+} from '@modelcontextprotocol/sdk/types.js';
+import { EngineError, say } from '../i18n/say.ts';
 import { createLogger } from '../utils/debug.ts';
 import { refuseGuardedFiles } from './guarded-arguments.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { refusedStatusOf, RemoteServerTransport } from './remote-server-transport.ts';
 import { createSdkClient } from './sdk-client.ts';
-import { quoteLastWords } from './stdio-failure.ts';
+import { lastWordsIn, quoteLastWords } from './stdio-failure.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 import { hideSecrets, hideSecretsInError, secretsOf } from './quoted-secrets.ts';
 import { isLoopbackHost } from '../utils/network/loopback.ts';
@@ -185,7 +192,10 @@ export class VeltoMcpClient {
 
   #withLastWords(error: unknown, transport: Transport): unknown {
     if (!(transport instanceof LocalServerTransport)) return error;
-    const lastWords = quoteLastWords(hideSecrets(transport.stderr, this.#secrets));
-    return lastWords ? new Error(messageOf(error) + lastWords, { cause: error }) : error;
+    const words = lastWordsIn(hideSecrets(transport.stderr, this.#secrets));
+    if (!words) return error;
+    const hasEnded = error instanceof McpError && error.code === ErrorCode.ConnectionClosed;
+    if (hasEnded) return new EngineError(say('engine.source.ended', { words }), { cause: error });
+    return new Error(messageOf(error) + quoteLastWords(words), { cause: error });
   }
 }

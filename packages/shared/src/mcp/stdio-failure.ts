@@ -27,8 +27,10 @@ export function describeLaunchFailure(message: string, command: string): EngineT
 }
 
 /** What a server said last, which mostly tells why it ended. */
+export const lastWordsIn = (stderr: string): string => stripVTControlCharacters(stderr).trim().slice(-TAIL_LENGTH);
+
 export function quoteLastWords(stderr: string): string {
-  const lastWords = stripVTControlCharacters(stderr).trim().slice(-TAIL_LENGTH);
+  const lastWords = lastWordsIn(stderr);
   return lastWords && `\nstderr (tail):\n${lastWords}`;
 }
 
