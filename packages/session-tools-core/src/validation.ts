@@ -4,7 +4,7 @@ import { splitFrontMatter } from './front-matter.ts';
 import { errorText } from './response.ts';
 import type { ValidationIssue } from './types.ts';
 
-export type Finding = Pick<ValidationIssue, 'path' | 'message' | 'suggestion'>;
+export type Finding = Pick<ValidationIssue, 'path' | 'message' | 'suggestion'> & Partial<Pick<ValidationIssue, 'file'>>;
 
 /** A validation result as far as the report shows it. */
 export interface Findings {
@@ -31,7 +31,7 @@ export const mergeResults = (...results: Findings[]): Findings =>
   );
 
 export function formatValidationResult({ valid, errors, warnings }: Findings): string {
-  const line = ({ path, message }: Finding) => `  - ${path}: ${message}`;
+  const line = ({ file, path, message }: Finding) => `  - ${[file, path, message].filter(Boolean).join(': ')}`;
   const withSuggestion = (error: Finding) => line(error) + (error.suggestion ? `\n    → ${error.suggestion}` : '');
   return [
     valid ? '✓ Validation passed' : '✗ Validation failed',

@@ -27,6 +27,12 @@ test('what ships is sound, and every entry has an identity of its own', () => {
   }
 });
 
+test('each skill and flow bears the slug under which earlier versions have added it, made of its name', () => {
+  for (const { name, slug } of [...DEFAULT_CATALOG.skills, ...DEFAULT_CATALOG.flows!]) {
+    expect(slug).toBe(name.toLowerCase().replaceAll(' ', '-'));
+  }
+});
+
 test('the newest catalog counts, and a fetched one is kept for the next start', async () => {
   const fetched = answer(published(12));
   vi.stubGlobal('fetch', fetched);

@@ -87,7 +87,7 @@ private details. Say at the end what you left untested and why.
   },
   {
     id: 'commit-message',
-    slug: 'commit-message',
+    slug: 'commit-messages',
     name: 'Commit messages',
     tagline: 'Splits changes sensibly and describes why they were made',
     category,
@@ -113,7 +113,7 @@ without asking.
   },
   {
     id: 'explain-codebase',
-    slug: 'explain-codebase',
+    slug: 'explain-this-code-base',
     name: 'Explain this code base',
     tagline: 'A guided tour for someone who starts today',
     category,

@@ -108,7 +108,7 @@ result. Say "goes with", not "causes", unless the data can show it.
   },
   {
     id: 'reply-draft',
-    slug: 'reply-draft',
+    slug: 'reply-drafts',
     name: 'Reply drafts',
     tagline: 'Drafts answers to mail and messages in your own tone',
     category: 'Communication',

@@ -6,9 +6,9 @@ import { type ComponentProps, useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { activeBrowserInstanceIdAtom, removeBrowserInstanceAtom } from '../../atoms/browser-instances.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
-import { navigate, routes } from '../../lib/navigate.ts';
 import { labelOf, themeStyle } from './site-look.ts';
 import { SiteIcon } from './SiteIcon.tsx';
+import { useOpenChat } from './use-open-chat.ts';
 import { useBrowserInstanceFeed, useBrowserInstances, warnOfFailure } from './use-browser-instances.ts';
 
 interface BrowserTabStripProps {
@@ -44,6 +44,7 @@ function WindowActions({ instance, isPreview }: { instance: BrowserInstanceInfo;
   const { t } = useTranslation();
   const setActiveId = useSetAtom(activeBrowserInstanceIdAtom);
   const remove = useSetAtom(removeBrowserInstanceAtom);
+  const openChat = useOpenChat();
   const { id, agentControlActive } = instance;
   const sessionId = instance.boundSessionId ?? instance.ownerSessionId;
   const show = () => {
@@ -60,7 +61,7 @@ function WindowActions({ instance, isPreview }: { instance: BrowserInstanceInfo;
         <Monitor />
         {t('browser.showWindow')}
       </StyledDropdownMenuItem>
-      <StyledDropdownMenuItem disabled={!sessionId} onClick={() => navigate(routes.view.allSessions(sessionId!))}>
+      <StyledDropdownMenuItem disabled={!sessionId} onClick={() => openChat(sessionId!).catch(warnOfFailure)}>
         <PanelRightOpen />
         {agentControlActive ? t('browser.openChatUsing') : t('browser.openChatUsed')}
       </StyledDropdownMenuItem>

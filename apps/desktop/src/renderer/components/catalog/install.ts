@@ -14,9 +14,10 @@ import { failWith } from '../ui/show-failure.ts';
 
 export type TypedValues = Record<string, string>;
 
-function slugFromName(name: string, fallback: string): string {
-  const words = name.toLowerCase().match(/[a-z0-9]+/g);
-  return words?.join('-') ?? fallback;
+/** An entry keeps its own as long as it keeps its name: by it, the catalog sees that the workspace has it. */
+function slugFor(name: string, entry: SkillCatalogEntry | FlowCatalogEntry): string {
+  const words = name === entry.name ? undefined : name.toLowerCase().match(/[a-z0-9]+/g);
+  return words?.join('-') ?? entry.slug;
 }
 
 async function resolveCatalogIcon({ icon, mcp, browser, provider }: ToolCatalogEntry): Promise<string | undefined> {
@@ -78,13 +79,13 @@ export class CatalogInstaller {
     return this.#addConnector(entry, name, trimmed(values), dialogId);
   }
 
-  #addSkill({ slug, skill, content }: SkillCatalogEntry, name: string) {
-    return desktopApi().createSkill(this.#workspaceId, slugFromName(name, slug), { ...skill, name }, content);
+  #addSkill(entry: SkillCatalogEntry, name: string) {
+    return desktopApi().createSkill(this.#workspaceId, slugFor(name, entry), { ...entry.skill, name }, entry.content);
   }
 
-  async #addFlow({ slug, flow }: FlowCatalogEntry, name: string): Promise<void> {
+  async #addFlow(entry: FlowCatalogEntry, name: string): Promise<void> {
     const { stringify } = await import('yaml');
-    const yaml = stringify({ ...flow, id: slugFromName(name, slug), title: name });
+    const yaml = stringify({ ...entry.flow, id: slugFor(name, entry), title: name });
     const { validation } = await desktopApi().saveFlow(this.#workspaceId, { yaml, isNew: true });
     if (!validation.valid) throw new Error(validation.errors[0]?.message);
   }
