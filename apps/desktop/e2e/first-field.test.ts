@@ -68,6 +68,20 @@ test('what is written while the application loads goes on in its composer', asyn
   await draft().toBe('');
 });
 
+test('a file that is dropped beside it while the application loads goes to the composer, and not to the browser', async () => {
+  const { page } = desktop;
+  const load = await loadSlowly(page);
+  const isLeftToBrowser = await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['Early'], 'early.txt'));
+    const init = { bubbles: true, cancelable: true, dataTransfer, clientX: 300, clientY: 200 };
+    return document.body.dispatchEvent(new DragEvent('drop', init));
+  });
+  expect(isLeftToBrowser).toBe(false);
+  await load();
+  await button(page, 'Remove early.txt').click();
+});
+
 test.each([
   ['key', () => desktop.page.keyboard.press('ControlOrMeta+n')],
   ['click', () => button(desktop.page, 'New chat').first().click()],

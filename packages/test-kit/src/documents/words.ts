@@ -22,8 +22,8 @@ const KILN = `Field guide to kilns / 登り窯(のぼりがま) / burns 72 hours
 
 /**
  * What a reader of each file sees, in pieces that stand whole in its text. Word processors, spreadsheets and slides come
- * from LibreOffice (letter, budget, talk, kiln, orchard), from Python's libraries (minutes, stock, sales, formats, offer, depot), and from hand, as
- * Microsoft's programs write them (lease, club, pitch, corners, form).
+ * from LibreOffice (letter, budget, talk, kiln, orchard), from Python's libraries (minutes, stock, sales, formats, offer,
+ * depot), and from hand, as Microsoft's programs write them (lease, club, pitch, corners, form).
  */
 const PIECES = {
   'letter.docx': LETTER,

@@ -23,6 +23,7 @@ import { TopBar } from './top-bar/TopBar.tsx';
 import { useFoldedZones } from './use-folded-zones.ts';
 import { useShellCommands } from './use-shell-commands.ts';
 import { PANEL_MIN_WIDTH, useShellLayout, type ShellLayout } from './use-shell-layout.ts';
+import { useEarlyDrops } from './use-early-drops.ts';
 import { useStrayFiles } from './use-stray-files.ts';
 import { useUnusedChats } from './use-unused-chats.ts';
 
@@ -114,6 +115,7 @@ export function AppShell() {
   useShellCommands(layout.toggleSidebar, layout.toggleFocusMode);
   useFoldedZones(layout);
   useStrayFiles();
+  useEarlyDrops();
   useUnusedChats();
   useToastAfterReload();
   useRemovedWorkspaces();
