@@ -176,6 +176,12 @@ test('a block asks for permission on its card, and is stopped where it was start
   );
   await button('Run', block()).dblclick();
   await block().getByText('Needs you').waitFor();
+  const { y: toolbar } = (await air().getByRole('toolbar', { name: 'Canvas' }).boundingBox())!;
+  const lowerEdge = async () => {
+    const request = (await block().locator('[data-asks]').boundingBox())!;
+    return request.y + request.height;
+  };
+  await expect.poll(lowerEdge).toBeLessThan(toolbar);
   await block()
     .getByRole('button', { name: /^Allow/ })
     .first()

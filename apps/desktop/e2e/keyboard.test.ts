@@ -148,4 +148,14 @@ test('on the canvas blocks are connected, their frame gets a name, and a questio
   await press('Control+3');
   await answer('Allow');
   await canvas.getByText('It is made.').waitFor();
+
+  await canvas.getByRole('button', { name: 'A title' }).first().waitFor();
+  await press('Escape', 'Escape', 'Tab', 'Shift+F10');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.type('Connect to');
+  await press('ArrowRight');
+  await page.getByRole('menuitemcheckbox').first().waitFor();
+  await page.keyboard.type('A title');
+  await press('Enter');
+  await expect.poll(() => canvas.locator('.react-flow__edge').count()).toBe(2);
 });

@@ -36,6 +36,7 @@ import { toast } from '../../ui/toaster.tsx';
 import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, isStarred, NEW_CHAT_SIZE, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
+import { ConnectMenu } from './ConnectMenu.tsx';
 import { CONTROL_MARKS } from './control-marks.ts';
 
 /** Publishes a node as chats are published: a chat's sessions end to end, with its look. */
@@ -138,6 +139,7 @@ export function NodeMenuItems({ card }: { card: Card }) {
         <SquarePlus />
         {t('air.node.nextBlock')}
       </Item>
+      <ConnectMenu card={card} />
       <Item disabled={!last.prompt.trim()} onClick={() => plane.splitRequest(last.id)}>
         <Split />
         {t('air.node.fanOut')}
