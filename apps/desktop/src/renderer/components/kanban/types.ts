@@ -40,6 +40,8 @@ export interface KanbanTask {
   /** How many subtasks a run will have made at its end. */
   subtaskTotal?: number;
   isFlagged?: boolean;
+  /** How its last run stands, as long as that has not ended. */
+  openRun?: string;
   isProcessing?: boolean;
   /** The task, or one of its subtasks, waits for the user. */
   hasPendingPrompt?: boolean;

@@ -13,6 +13,7 @@ import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Age, formatCost, ModelChip, StatusBadge, TaskMarks, tint } from '../chips/chips.tsx';
 import { SubtaskProgress, SubtaskRow } from '../chips/subtasks.tsx';
+import { StatePill } from '../results/state-pills.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from '../types.ts';
 import { AddSubtask, type ModelChoices } from './composers.tsx';
 
@@ -178,8 +179,9 @@ export function TaskTile(props: TaskTileProps) {
           <TaskMarks isFlagged={task.isFlagged} hasPendingPrompt={task.hasPendingPrompt} />
           <TileButtons {...props} />
         </div>
-        <div className="flex items-center gap-2">
+        <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <StatusPicker {...props} live={live} />
+          {task.openRun && <StatePill state={task.openRun} />}
           <ModelChip short model={task.model} />
         </div>
         <Subtasks {...props} />

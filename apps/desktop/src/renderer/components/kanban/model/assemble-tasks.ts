@@ -1,4 +1,5 @@
 import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
+import { hasEnded } from '@velto/shared/tasks/run-log';
 import { isSameJson } from '@velto/shared/utils/same';
 import { stepsOf } from '../../../atoms/board.ts';
 import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
@@ -41,6 +42,11 @@ export function runStateOf(child: SessionMeta, statuses: Statuses): SubtaskRunSt
 /** The node of a replica as in "review#0". */
 const nodeIdOf = (id: string) => id.split('#')[0]!;
 
+function openRunOf(run: TaskRunSnapshotDto | undefined): string | undefined {
+  if (!run || hasEnded(run.status)) return undefined;
+  return stepsOf(run).some(({ awaitingApproval }) => awaitingApproval) ? 'waiting' : run.status;
+}
+
 function toTask(meta: SessionMeta, family: Family, sources: BoardSources): KanbanTask {
   const { statuses, specNodesBySlug, runs, waiting, modelOf } = sources;
   const { id, projectId, taskSlug = '', isFlagged, createdAt, lastMessageAt, messageCount } = meta;
@@ -75,6 +81,7 @@ function toTask(meta: SessionMeta, family: Family, sources: BoardSources): Kanba
     projectId,
     taskSlug,
     isFlagged,
+    openRun: openRunOf(run),
     isProcessing: meta.isProcessing || run?.status === 'running' || run?.status === 'verifying',
     createdAt,
     lastMessageAt,

@@ -2,6 +2,7 @@ import { IconButton } from '@velto/ui';
 import { MessageSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Age, ModelChip, ProjectTag, StatusBadge, TaskMarks } from '../chips/chips.tsx';
+import { StatePill } from '../results/state-pills.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from '../types.ts';
 import { subtaskLabel, type ColumnId } from './table-model.ts';
 
@@ -20,7 +21,13 @@ export function TaskCell({ column, task, lookups }: { column: ColumnId; task: Ka
         </>
       );
     case 'status':
-      return status && <StatusBadge status={status} />;
+      return (
+        <>
+          {status && <StatusBadge status={status} />}
+          {/* What waits is marked beside the title, and the column is narrow. */}
+          {task.openRun && task.openRun !== 'waiting' && <StatePill state={task.openRun} />}
+        </>
+      );
     case 'project':
       return project && <ProjectTag project={project} />;
     case 'model':
