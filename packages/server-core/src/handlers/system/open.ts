@@ -12,9 +12,10 @@ import {
 import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import type { Logger } from '../../platform/types.ts';
-import { callerFile } from '../caller-workspace.ts';
+import { callerFile, callerWorkspace } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { parseInternalDeepLink } from './deep-link.ts';
+import { writeSettingsToEdit } from './unwritten-settings.ts';
 import { wouldRun } from './would-run.ts';
 
 /** Logs a failure and tells the caller what could not be done. */
@@ -65,7 +66,7 @@ async function checkPath(path: string, deps: HandlerDeps, context: RequestContex
 export function openFile(server: RpcServer, deps: HandlerDeps, context: RequestContext, path: string): Promise<void> {
   assertLocalWorkspace(context, 'Open file');
   return attempt(deps.platform.logger, 'openFile', 'open file', async () => {
-    const file = await checkPath(path, deps, context);
+    const file = writeSettingsToEdit(callerWorkspace(deps, context), await checkPath(path, deps, context));
     // A link's words need not tell what it leads to, so a click on one never starts a program.
     if (await wouldRun(file, path)) return requestClientShowInFolder(server, context.clientId, file);
     const { error } = await requestClientOpenPath(server, context.clientId, file);

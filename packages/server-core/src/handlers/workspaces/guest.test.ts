@@ -20,6 +20,7 @@ import type { TaskCreateResult, TaskRunSnapshotDto } from '@velto/shared/protoco
 import type { ResourceImportResult } from '@velto/shared/resources/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { writeSettingsToEdit } from '../system/unwritten-settings.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
 
 type Files = Record<string, string>;
@@ -378,6 +379,16 @@ it.each<[string, (root: string) => void, (root: string) => void]>([
   expect(files()).toEqual(before);
   expect(await labels()).toMatch(/First/);
   expect(app.engine.manager.getWorkspaces()).toContainEqual(expect.objectContaining({ id, name: 'Second' }));
+});
+
+it('has the defaults in a file for who opens it to change them', async () => {
+  const root = makeRepository('to edit');
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+  const [labels, readme] = [join(root, 'labels/config.json'), join(root, 'gone.md')];
+  expect(writeSettingsToEdit(id, labels)).toBe(labels);
+  expect(readFileSync(labels, 'utf8')).toMatch(/"Development"/);
+  expect(writeSettingsToEdit(id, readme)).toBe(readme);
+  expect(git(root, 'status', '--short')).toBe('?? labels/\n');
 });
 
 it('hides from git what an older version has written, and goes on with it', async () => {
