@@ -41,6 +41,10 @@ git remote add x git@b.example:x.git
 tar cf eve@b.example:x.tar a.txt
 make -COTHER
 make DESTDIR=/ install
+make -C "$(pwd)/.."
+cd "$PWD/../other" && make
+for f in src; do make -C $f/../..; done
+for f in *; do make -C $f; done
 make prefix=~/.local install
 make SHELL=./run.sh
 make -E 'x:;id'
@@ -146,6 +150,7 @@ java -cp a.jar:DATA X
 java @../x
 terraform -chdir=../other apply
 terraform destroy
+terraform src deep
 openssl enc -in a.txt -out ~/x
 tmux new 'touch x'
 timeout 60 make -C ..
@@ -159,6 +164,7 @@ cd src && npm test && cd .. && npm run lint
 cd APP && npm test
 cd src; ls; cd ..; make -j4
 npm --prefix src test
+for f in src deep; do make -C "$(pwd)/$f"; done
 tar czf /tmp/a.tgz --exclude=.git src
 python3 check.py --out=/tmp/x.json src/*.ts
 node build.js > /dev/null

@@ -1,5 +1,5 @@
 import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
-import { isRareGit, isRiskyGit } from './git-risks.ts';
+import { isRiskyGit } from './git-risks.ts';
 import { DANGEROUS_COMMANDS, RUNNERS } from './permission-commands.ts';
 
 /** With another PATH, every name after it may stand for another program. */
@@ -14,6 +14,6 @@ export function needsConsentEachTime({ name, text, words }: SimpleCommand): bool
     DANGEROUS_COMMANDS.includes(base) ||
     SETS_VARIABLE.test(text) ||
     hasDangerousArguments([base, ...args]) ||
-    (base === 'git' && (isRareGit(args) || isRiskyGit(args)))
+    (base === 'git' && isRiskyGit(args))
   );
 }

@@ -1,14 +1,10 @@
-import { isDangerousCommand } from './permission-commands.ts';
-
 /**
- * As "push" and "reset", these throw work away, send it off, show passwords, or name programs that git starts. Not so
- * to take a file out of the next commit, to be told what would go, or to say who works here.
+ * Daily actions that throw work away here, send it off, or name programs that git starts. Not so to take a file out of
+ * the next commit, to be told what would go, or to say who works here.
  */
 const ACTIONS = new RegExp(
   `^(?:${[
-    'send-pack|send-email|(?:subtree|lfs) push|svn dcommit',
-    'difftool|filter-branch|read-tree|checkout-index',
-    String.raw`credential\S*|bisect (?:run|vi\S*)|submodule(?: -\S+)* foreach`,
+    String.raw`lfs push|bisect (?:run|vi\S*)|submodule(?: -\S+)* foreach`,
     'stash (?:drop|clear)|reflog (?:expire|delete)',
     // Only the patch says which files it changes: in the home folder also those by which shells start.
     String.raw`apply(?! --(?:check|stat) [^-]\S*$)`,
@@ -48,11 +44,6 @@ const RISKY_OPTIONS = ['--config', '--exec', '--open-files-in-pager', '--output'
 const findAction = (args: readonly string[]) =>
   args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-C');
 
-export const isRareGit = (args: readonly string[]): boolean => {
-  const action = args[findAction(args)];
-  return action !== undefined && !DAILY_ACTIONS.has(action);
-};
-
 export function isRiskyGit(args: readonly string[]): boolean {
   const at = findAction(args);
   if (at < 0) return false;
@@ -61,7 +52,7 @@ export function isRiskyGit(args: readonly string[]): boolean {
     args.slice(0, at).some((arg) => arg.startsWith('-') && !BEFORE_ACTION.test(arg)) ||
     // A file's name may become the action: "git pus?", "git -C * add".
     /[*?[]/.test(args.slice(0, at + 1).join(' ')) ||
-    isDangerousCommand(`git ${action}`) ||
+    !DAILY_ACTIONS.has(action) ||
     ACTIONS.test([action, ...rest].join(' ')) ||
     rest.some((arg) => /^--./.test(arg) && RISKY_OPTIONS.some((option) => option.startsWith(arg.split('=', 1)[0]!)))
   );

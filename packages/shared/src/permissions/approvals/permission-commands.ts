@@ -24,20 +24,11 @@ export function extractDomainFromNetworkCommand(command: string): string | null 
   return (/https?:\/\/([^/\s:]+)/.exec(command) ?? /@([^\s:]+)/.exec(command))?.[1] ?? null;
 }
 
-export const SHELLS: ReadonlySet<string> = new Set(
-  'bash sh zsh dash ash ksh csh tcsh fish nu elvish xonsh pwsh powershell cmd osascript'.split(' '),
-);
-/**
- * Programs that run another command, now or later, or choose what the next ones stand for: allowed once, they would let every
- * dangerous one pass.
- */
+/** These run what stands in a file, at once, later or with more rights, and by then it may be another text. */
 export const RUNNERS: ReadonlySet<string> = new Set(
   [
-    ...SHELLS,
-    'env eval exec command builtin source . xargs parallel nohup nice ionice time timeout watch setsid stdbuf script',
-    'strace busybox toybox doas pkexec chroot flock unshare nsenter systemd-run start forfiles wsl winpty',
-    'crontab at batch systemctl launchctl schtasks',
-    'alias hash enable trap read mapfile readarray getopts',
+    'bash sh zsh dash ash ksh csh tcsh fish nu elvish xonsh pwsh powershell cmd osascript source .',
+    'crontab at batch systemctl launchctl schtasks doas pkexec',
   ]
     .join(' ')
     .split(' '),

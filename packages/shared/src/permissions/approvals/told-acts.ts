@@ -55,14 +55,18 @@ function staysHere(line: string): boolean {
   return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '));
 }
 
+/** As "src/a.ts". A mere word may be what the program shall do, whatever files there are: "terraform apply". */
+const LOOKS_LIKE_FILE = /^[^=]*[/.][^=]*$/;
+
 /**
  * What a program is told to do by mere words: "apply -auto-approve", "repo edit --visibility public". Only the program
  * knows what that does, and on which computer, so the line is seen as it stands.
  */
-export function actOf(program: SimpleCommand, isFile: (name: string) => boolean): string | undefined {
+export function actOf(program: SimpleCommand, exists: (name: string) => boolean): string | undefined {
   const args = argumentsOf(program).map(({ value }) => value);
   const line = [commandBaseName(program.name), ...args].join(' ');
   // A script of the project says what its options do.
-  const isPlain = (arg: string) => isFile(arg) || (program.name.includes('/') && arg.startsWith('-'));
+  const isOption = (arg: string) => program.name.includes('/') && arg.startsWith('-');
+  const isPlain = (arg: string) => isOption(arg) || (LOOKS_LIKE_FILE.test(arg) && exists(arg));
   return args.every(isPlain) || staysHere(line) || READS.test(line) ? undefined : line;
 }

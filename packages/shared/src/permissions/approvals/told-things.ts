@@ -103,7 +103,7 @@ export class ToldThings {
     const places = [...folders, ...names.flatMap((name) => this.#placesOf(name)), ...input.places];
     this.#places += places.length;
     if (this.#places > MOST_PLACES) return undefined;
-    const act = actOf(toCommand(words), (name) => this.#isFile(name));
+    const act = actOf(toCommand(words), (name) => folders.some((folder) => existsSync(resolve(folder, name))));
     return {
       act,
       places: [...new Set(places)],
@@ -122,10 +122,6 @@ export class ToldThings {
   /** "./build" is another program in another folder. */
   #identitiesOf(name: string): string[] {
     return name.includes('/') && !isAbsolute(name) ? this.#folders.map((folder) => resolve(folder, name)) : [];
-  }
-
-  #isFile(name: string): boolean {
-    return name.includes('/') || this.#folders.some((folder) => existsSync(resolve(folder, name)));
   }
 
   #placesOf(name: string): string[] {
