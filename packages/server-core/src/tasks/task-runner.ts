@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { resolveParams } from '@velto/shared/flows/values';
 import type { TaskRunRequest, TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import type { Values } from '@velto/shared/tasks/refs';
@@ -37,11 +38,16 @@ export class TaskRunner {
   }
 
   /** The last run of each task that has run. */
-  latestRuns(): TaskRunSnapshotDto[] {
-    return listTaskSlugs(this.root).flatMap((slug) => {
+  async latestRuns(): Promise<TaskRunSnapshotDto[]> {
+    const runs: TaskRunSnapshotDto[] = [];
+    for (const slug of listTaskSlugs(this.root)) {
       const runId = taskFolders.listRunIds(this.root, slug).at(-1);
-      return runId ? [this.snapshotOf(slug, runId)] : [];
-    });
+      if (!runId) continue;
+      runs.push(this.snapshotOf(slug, runId));
+      // Each reads files, and everybody else would wait for a thousand of them.
+      await nextTurn();
+    }
+    return runs;
   }
 
   run({ slug, runId = this.#newRunId(slug), orchestratorSessionId, params }: TaskRunRequest): ActiveRun {
