@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type PageServer, startPageServer } from '../page-server.ts';
 import type { Page } from '../types.ts';
@@ -203,6 +204,23 @@ describe('a window in the real browser', () => {
     expect(page.bounds().width).toBe(700);
     expect(await evaluate(page, '2')).toBe(2);
     stop();
+  });
+
+  it('asks also while its page hangs', async () => {
+    const [page] = shell.pages() as [Page];
+    const expression = 'getEventListeners(window).beforeunload?.length ?? 0';
+    // Once another process answers for the page.
+    await vi.waitFor(async () => {
+      const answer = await page.cdp('Runtime.evaluate', { expression, includeCommandLineAPI: true });
+      expect(answer).toMatchObject({ result: { value: 0 } });
+    });
+    await evaluate(page, 'void setTimeout(() => { while (true); })');
+    await delay(200);
+    const asked = nextEvent(page, 'close-request');
+    await page.cdp('Page.close');
+    expect(await asked).toEqual(['window-button']);
+    await page.cdp('Runtime.terminateExecution');
+    expect(await evaluate(page, '2')).toBe(2);
   });
 
   it('shows a message box whose buttons the page cannot press', async () => {

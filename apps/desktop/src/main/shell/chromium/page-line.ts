@@ -70,13 +70,33 @@ export class PageLine {
     }
     const adopt = (frame: Target) => {
       this.takeKeysInFrames(frame);
+      void this.#takeDoorkeeper(frame);
       return {
-        event: ({ method, params }: CdpEvent) =>
-          method === 'Runtime.bindingCalled' && this.receive(params['payload'] as string),
+        event: ({ method, params }: CdpEvent) => {
+          if (method === 'Runtime.bindingCalled') this.receive(params['payload'] as string);
+          if (method === 'Page.loadEventFired') void this.#takeDoorkeeper(frame);
+        },
         detached: () => {},
       };
     };
     target.adoptParts(adopt, ['iframe']);
+  }
+
+  /**
+   * Before a window closes, the browser waits without end for the answer of each document that wants to be asked. The
+   * page can be busy, so a frame in a process of its own is asked in its place.
+   */
+  async #takeDoorkeeper(frame: Target): Promise<void> {
+    const run = async (expression: string, userGesture = false) =>
+      ((await frame.send('Runtime.evaluate', { expression, userGesture })) as { result: { value?: unknown } }).result;
+    try {
+      if ((await run(`name === '${this.#name}'`)).value !== true) return;
+      // Only a document that somebody has touched is asked.
+      await run(`addEventListener('beforeunload', (event) => event.preventDefault())`, true);
+      this.tell({ kind: 'kept' });
+    } catch {
+      // The page is asked itself.
+    }
   }
 
   detach(): void {

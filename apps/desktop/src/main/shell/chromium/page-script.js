@@ -71,6 +71,17 @@ export default function (settings, bridge, takeKeys, followWriter) {
   tell('started', { dark: dark.matches, workArea });
   bridge?.(native);
 
+  /** A sandboxed frame gets a process of its own. Out of sight of the page, which would count its frames. */
+  function placeDoorkeeper() {
+    const place = document.createElement('div');
+    const frame = document.createElement('iframe');
+    Object.assign(frame, { name: settings.receiver, srcdoc: ' ', hidden: true });
+    frame.sandbox = 'allow-scripts allow-modals';
+    place.hidden = true;
+    place.attachShadow({ mode: 'closed' }).append(frame);
+    document.documentElement.append(place);
+  }
+
   /** Keeps an application window on its own pages, and asks before it closes. */
   function confine() {
     const leave = (url, how) => tell('leave', { url: String(url), how });
@@ -101,6 +112,9 @@ export default function (settings, bridge, takeKeys, followWriter) {
     takeKeys(settings.mac, (shortcut) => tell('shortcut', { shortcut }));
 
     // The shell lets reloads and navigations through and asks the application about a closing window.
-    addEventListener('beforeunload', (event) => event.preventDefault());
+    const ask = (event) => event.preventDefault();
+    addEventListener('beforeunload', ask);
+    receive.kept = () => removeEventListener('beforeunload', ask);
+    addEventListener('load', () => requestIdleCallback(placeDoorkeeper));
   }
 }
