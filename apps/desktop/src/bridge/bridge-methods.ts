@@ -1,3 +1,4 @@
+import type { Workspace } from '@velto/shared/config/types';
 import { parseFlag } from '@velto/shared/feature-flags';
 import type { WorkspaceSwitchResult } from '@velto/shared/protocol/connection';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
@@ -10,7 +11,7 @@ import { signInMethods } from './sign-in.ts';
 export function bridgeMethods(
   { environment, sharingProblem }: BridgeBoot,
   native: BridgeNative,
-  { client, isThinClient, workspaceIds, followSwitch }: WindowConnection,
+  { client, isThinClient, workspaceIds, remoteServer: connectedTo, followSwitch }: WindowConnection,
   getFilePath: (file: File) => string | null,
 ): BridgeApi & Pick<ClientApi, 'switchWorkspace' | 'updateWorkspaceRemoteServer'> {
   const switchWorkspace = async (workspaceId: string) => {
@@ -18,6 +19,17 @@ export function bridgeMethods(
     followSwitch(result);
     return result;
   };
+  let isUpdating = false;
+  /** Another window may have corrected the address or the token, and this one would try the old ones for ever. */
+  const followServer = async () => {
+    const known = connectedTo();
+    if (!known || isUpdating) return;
+    const workspaces = (await client.invoke(RPC_CHANNELS.workspaces.GET)) as Workspace[];
+    const { id, remoteServer } = workspaces.find((workspace) => workspace.id === workspaceIds()[0]) ?? {};
+    const isMoved = (['url', 'token', 'remoteWorkspaceId'] as const).some((key) => remoteServer?.[key] !== known[key]);
+    if (id && isMoved && !isUpdating) await switchWorkspace(id);
+  };
+  if (!isThinClient) client.on(RPC_CHANNELS.workspaces.CHANGED, () => void followServer().catch(() => {}));
   return {
     ...signInMethods(client, native, workspaceIds),
     getRuntimeEnvironment: () => 'desktop',
@@ -30,10 +42,14 @@ export function bridgeMethods(
     getWindowWorkspaceIds: workspaceIds,
     switchWorkspace,
     async updateWorkspaceRemoteServer(workspaceId, remoteServer) {
-      const result = await client.invoke(RPC_CHANNELS.workspaces.UPDATE_REMOTE, workspaceId, remoteServer);
-      // The window's connection was made with the old address and token, and would try them for ever.
-      if (workspaceId === workspaceIds()[0]) await switchWorkspace(workspaceId);
-      return result as { success: boolean };
+      isUpdating = true;
+      try {
+        const result = await client.invoke(RPC_CHANNELS.workspaces.UPDATE_REMOTE, workspaceId, remoteServer);
+        if (workspaceId === workspaceIds()[0]) await switchWorkspace(workspaceId);
+        return result as { success: boolean };
+      } finally {
+        isUpdating = false;
+      }
     },
     relaunchApp: (options) => native.invoke('app:relaunch', options),
     removeWorkspace: (workspaceId) => native.invoke('workspace:remove', workspaceId),

@@ -88,6 +88,14 @@ describe('the servers of a window', () => {
     await api.updateWorkspaceRemoteServer('home', renewed);
     await expect(client.invoke('sessions:get')).rejects.toThrow('Invalid token');
 
+    // Another window corrects the address.
+    const [corrected, moved] = [{ ...remoteServer, remoteWorkspaceId: 'moved' }, { id: 'home' }];
+    host.handle('workspaces:get', () => [{ ...moved, remoteServer: corrected }]);
+    switched = { workspaceId: 'home', remoteServer: corrected };
+    host.push('workspaces:changed', { to: 'all' });
+    await vi.waitFor(() => expect(workspaceIds()).toEqual(['home', 'moved']));
+    expect(await client.invoke('sessions:get')).toMatchObject({ name: 'far' });
+
     switched = undefined;
     await api.switchWorkspace('other');
     expect(workspaceIds()).toEqual(['other']);

@@ -16,6 +16,8 @@ export interface WindowConnection {
   isThinClient: boolean;
   /** The ids of the window's workspace, its own first, then the remote server's for it. */
   workspaceIds(): readonly string[];
+  /** Where the workspace was when the window connected to it. */
+  remoteServer(): RemoteServerConfig | null;
   followSwitch(result: WorkspaceSwitchResult | null): void;
 }
 
@@ -36,14 +38,15 @@ class RemoteClient extends WsRpcClient {
 
 /** Connects to the host's own server, and to the one of the workspace or the one that the user named. */
 export function connectWindow(boot: BridgeBoot): WindowConnection {
-  const { workspaceId, remoteServer, namedServer } = boot;
-  let ids = idsOf(workspaceId, remoteServer);
+  const { namedServer } = boot;
+  let { workspaceId, remoteServer } = boot;
   return {
     isThinClient: namedServer !== null,
     client: namedServer ? connectToNamedServer(boot, namedServer) : connectToWorkspace(boot),
-    workspaceIds: () => ids,
+    workspaceIds: () => [workspaceId, remoteServer?.remoteWorkspaceId].filter((id) => typeof id === 'string'),
+    remoteServer: () => remoteServer,
     followSwitch: (result) => {
-      if (result) ids = idsOf(result.workspaceId, result.remoteServer);
+      if (result) ({ workspaceId, remoteServer = null } = result);
     },
   };
 }
@@ -89,8 +92,4 @@ function guestClient({ relayUrl, webContentsId }: BridgeBoot, server: RemoteServ
     workspaceId: server.remoteWorkspaceId || undefined,
     mode: 'remote',
   });
-}
-
-function idsOf(workspaceId: string | null, remoteServer: RemoteServerConfig | null | undefined): readonly string[] {
-  return [workspaceId, remoteServer?.remoteWorkspaceId].filter((id) => typeof id === 'string');
 }

@@ -1,6 +1,7 @@
 import { askForGuest } from './browser-panes/guests/ask-for-guest.ts';
 import { GuestRights } from './browser-panes/guests/guest-rights.ts';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
+import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { tidyAfterStart } from '@velto/server-core/handlers/sessions/unused';
 import { checkVCRedistInstalled } from '@velto/server-core/handlers/system/vc-redist';
 import { BrowserPaneManager } from './browser-pane-manager.ts';
@@ -160,6 +161,7 @@ export class Application {
   async #closeWorkspace(workspaceId: string): Promise<void> {
     const { messaging, sessionManager } = this.#server!;
     const { lifecycle } = sessionManager.engine;
+    this.#push(RPC_CHANNELS.workspaces.CHANGED, { to: 'all' });
     await Promise.all([messaging.registry.removeWorkspace(workspaceId), lifecycle.closeWorkspace(workspaceId)]);
   }
 

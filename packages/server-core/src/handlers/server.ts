@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { addWorkspace, setActiveWorkspace } from '@velto/shared/config/workspaces';
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { ensureDefaultWorkspacesDir, getDefaultWorkspacesDir } from '@velto/shared/workspaces/paths';
+import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
 
@@ -83,7 +84,11 @@ export function registerServerHandlers(server: RpcServer, deps: HandlerDeps, con
     platform.logger.info(`[server:getWorkspaces] returning ${workspaces.length} workspaces: ${list}`);
     return workspaces;
   });
-  server.handle(C.CREATE_WORKSPACE, (_context, name) => createWorkspace(deps, name));
+  server.handle(C.CREATE_WORKSPACE, (_context, name) => {
+    const created = createWorkspace(deps, name);
+    pushTyped(server, RPC_CHANNELS.workspaces.CHANGED, { to: 'all' });
+    return created;
+  });
   server.handle(C.GET_STATUS, () => getStatus(deps, context));
   server.handle(C.GET_HEALTH, () => getHealth(deps));
   server.handle(C.GET_ACTIVE_SESSIONS, () => sessionManager.getActiveSessionsInfo());

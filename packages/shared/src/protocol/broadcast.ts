@@ -31,6 +31,9 @@ export interface BroadcastEventMap {
 
   /** With the text when nothing else has changed: a draft's pasted files can be large, and don't travel again. */
   'drafts:changed': [sessionId: string, text?: string];
+  /** The list, or a name, icon or address in it. */
+  'workspaces:changed': [];
+  'workspace:settingsChanged': [workspaceId: string];
   'labels:changed': [workspaceId: string];
   'statuses:changed': [workspaceId: string];
   'automations:changed': [];

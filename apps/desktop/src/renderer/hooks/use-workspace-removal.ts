@@ -7,13 +7,9 @@ import { withToastAfterReload } from '../components/ui/toast-after-reload.ts';
 import { toast } from '../components/ui/toaster.tsx';
 import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { desktopApi } from '../lib/desktop-api.ts';
-import * as storage from '../lib/storage.ts';
 
-/** Only the other windows hear of a write to the browser's store. */
-function tellOtherWindows(id: string): void {
-  storage.set(storage.KEYS.removedWorkspace, id);
-  storage.remove(storage.KEYS.removedWorkspace);
-}
+/** This window leaves them with a word about it. */
+const removedHere = new Set<string>();
 
 /**
  * Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. Undefined in a thin
@@ -30,8 +26,11 @@ export function useWorkspaceRemoval(): ((workspace: Workspace) => void) | undefi
       description: t('settings.workspace.removeDesc'),
     };
     if (!(await confirm({ ...question, confirmLabel: t('common.delete'), destructive: true }))) return;
-    if (!(await desktopApi().removeWorkspace(id))) return void toast.error(t('toast.actionFailed'));
-    tellOtherWindows(id);
+    removedHere.add(id);
+    if (!(await desktopApi().removeWorkspace(id))) {
+      removedHere.delete(id);
+      return void toast.error(t('toast.actionFailed'));
+    }
     window.dispatchEvent(new CustomEvent('velto:workspace-deleted', { detail: { id } }));
     const done = t('toast.removedWorkspace', { name });
     if (id === activeWorkspaceId) return withToastAfterReload(done, () => onSelectWorkspace(other.id));
@@ -42,17 +41,12 @@ export function useWorkspaceRemoval(): ((workspace: Workspace) => void) | undefi
   return ({ id, name }) => void remove(id, name || t('settings.workspace.untitled')).catch(showFailure);
 }
 
-/** Once in a window: follows a removal in another one. */
+/** Once in a window: leaves its workspace when another one has removed that. */
 export function useRemovedWorkspaces(): void {
-  const { workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces } = useAppShellContext();
+  const { workspaces, activeWorkspaceId: id, onSelectWorkspace } = useAppShellContext();
+  const isGone = !removedHere.has(id) && !workspaces.some((workspace) => workspace.id === id);
+  const next = workspaces[0]?.id;
   useEffect(() => {
-    const follow = ({ key, newValue }: StorageEvent) => {
-      if (!key?.endsWith(storage.KEYS.removedWorkspace) || !newValue) return;
-      const removedId: unknown = JSON.parse(newValue);
-      const next = removedId === activeWorkspaceId && workspaces.find(({ id }) => id !== removedId);
-      (next ? onSelectWorkspace(next.id) : onRefreshWorkspaces()).catch(showFailure);
-    };
-    window.addEventListener('storage', follow);
-    return () => window.removeEventListener('storage', follow);
-  }, [workspaces, activeWorkspaceId, onSelectWorkspace, onRefreshWorkspaces]);
+    if (isGone && next) onSelectWorkspace(next).catch(showFailure);
+  }, [isGone, next, onSelectWorkspace]);
 }

@@ -1,9 +1,9 @@
 const WRITTEN = 'velto:setting-written';
 
-/** Tells the rest of this window; the others look again when they get the focus. */
+/** Tells the rest of this window. The others hear of a workspace's settings, and look for all else when they get the focus. */
 export const announceSettingsChange = (): void => void window.dispatchEvent(new window.Event(WRITTEN));
 
-/** No push tells of settings: they may have changed after a write of this window, and while the user was elsewhere. */
+/** They may have changed after a write of this window, and while the user was elsewhere. */
 export function onSettingsChange(listener: () => void): () => void {
   const events = ['focus', WRITTEN];
   for (const name of events) window.addEventListener(name, listener);

@@ -22,7 +22,6 @@ export const KEYS = {
   recentWorkingDirs: 'recent-working-dirs',
   turnCardExpansion: 'turncard-expansion',
   lastSelectedSessionId: 'last-selected-session-id',
-  removedWorkspace: 'removed-workspace',
   lastSettingsSubpage: 'last-settings-subpage',
   showConnectionIcons: 'show-connection-icons',
   projectColorTreatment: 'project-color-treatment',

@@ -31,6 +31,8 @@ export const workspaces = {
   getWindowFocusState: invoke(C.window.GET_FOCUS_STATE),
   isDrawing: invoke(C.window.IS_DRAWING),
   drawAnew: invoke(C.window.DRAW_ANEW),
+  onWorkspacesChanged: listener(C.workspaces.CHANGED),
+  onWorkspaceSettingsChanged: listener(C.workspace.SETTINGS_CHANGED),
   onWindowFocusChange: listener(C.window.FOCUS_STATE),
   onCloseRequested: listener(C.window.CLOSE_REQUESTED),
   onDeepLinkNavigate: listener(C.deeplink.NAVIGATE),

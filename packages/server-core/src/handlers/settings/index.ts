@@ -6,6 +6,7 @@ import { i18n } from '@velto/shared/i18n/instance';
 import { channelsOf, RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { requestClientOpenFileDialog } from '../../transport/capabilities.ts';
+import { pushTyped } from '../../transport/push-typed.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import type { HandlerDeps } from '../deps.ts';
 import { registerDraftHandlers } from './drafts.ts';
@@ -66,7 +67,10 @@ export function registerSettingsHandlers(server: RpcServer, deps: HandlerDeps): 
   server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId) => readWorkspaceSettings(workspaceId, logger));
   server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown) => {
     updateWorkspaceSetting(workspaceId, key, value, logger);
-    if (key === 'name') windowManager?.refreshWindowTitles?.();
+    pushTyped(server, C.workspace.SETTINGS_CHANGED, { to: 'workspace', workspaceId }, workspaceId);
+    if (key !== 'name') return;
+    windowManager?.refreshWindowTitles?.();
+    pushTyped(server, C.workspaces.CHANGED, { to: 'all' });
   });
   server.handle(C.preferences.READ, () => readPreferencesFile());
   server.handle(C.preferences.WRITE, (_context, content) => writePreferencesFile(content));

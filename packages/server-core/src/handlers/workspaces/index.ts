@@ -21,6 +21,7 @@ import { findActingParts } from '@velto/shared/workspaces/acting-parts';
 import { listMovedPlaces } from '@velto/shared/workspaces/places';
 import { EngineError } from '@velto/shared/i18n/say';
 import { isValidWorkspaceRootPath } from '../../domain/path-validation.ts';
+import { pushTyped } from '../../transport/push-typed.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
 import { callerWorkspace, isOwnWindow } from '../caller-workspace.ts';
 import type { HandlerDeps } from '../deps.ts';
@@ -28,7 +29,7 @@ import { readWorkspaceImage, writeWorkspaceImage } from './images.ts';
 import { registerThemeHandlers, THEME_CHANNELS } from './themes.ts';
 
 export const CORE_HANDLED_CHANNELS = [
-  ...channelsOf(C.workspaces),
+  ...channelsOf(C.workspaces, C.workspaces.CHANGED),
   C.window.GET_WORKSPACE,
   C.window.GET_MODE,
   C.window.SWITCH_WORKSPACE,
@@ -43,15 +44,18 @@ export const CORE_HANDLED_CHANNELS = [
 /** The workspace list, and the workspace that a window is in. */
 export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDeps): void {
   const { sessionManager, platform } = deps;
+  const announce = () => pushTyped(server, C.workspaces.CHANGED, { to: 'all' });
 
   server.handle(C.workspaces.GET, (context) => {
     // The windows of other machines can't follow to a third one, whose token they don't get.
     const shown = sessionManager.getWorkspaces().filter(({ remoteServer }) => isOwnWindow(context) || !remoteServer);
     return shown.map(withMovedPlaces);
   });
-  server.handle(C.workspaces.CREATE, async (context, folderPath, name, remoteServer) =>
-    withoutForeignToken(context, await createWorkspace(deps, folderPath, name, remoteServer ?? undefined)),
-  );
+  server.handle(C.workspaces.CREATE, async (context, folderPath, name, remoteServer) => {
+    const created = await createWorkspace(deps, folderPath, name, remoteServer ?? undefined);
+    announce();
+    return withoutForeignToken(context, created);
+  });
   server.handle(C.workspaces.CHECK_SLUG, (_context, slug, otherFolder) => {
     const path = join(homedir(), '.velto', 'workspaces', slug);
     const places = otherFolder ? [path, join(otherFolder, slug)] : [path];
@@ -60,6 +64,7 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   server.handle(C.workspaces.FIND_ACTING_PARTS, (_context, folderPath) => findActingParts(folderPath.trim()));
   server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId, remoteServer) => {
     updateWorkspaceRemoteServer(workspaceId, remoteServer);
+    announce();
     platform.logger.info(`Updated remote server for workspace ${workspaceId}: ${remoteServer?.url}`);
     return { success: true };
   });
@@ -81,9 +86,10 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
   server.handle(C.workspace.READ_IMAGE, (_context, workspaceId, path) =>
     readWorkspaceImage(platform.imageProcessor, workspaceId, path),
   );
-  server.handle(C.workspace.WRITE_IMAGE, (_context, workspaceId, path, base64, mimeType) =>
-    writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType),
-  );
+  server.handle(C.workspace.WRITE_IMAGE, async (_context, workspaceId, path, base64, mimeType) => {
+    await writeWorkspaceImage(platform.imageProcessor, workspaceId, path, base64, mimeType);
+    announce();
+  });
   registerThemeHandlers(server);
   server.handle(C.toolIcons.GET_MAPPINGS, () => listToolIconMappings(getToolIconsDir()));
   server.handle(C.logo.GET_URL, (_context, serviceUrl, provider) =>

@@ -6,6 +6,8 @@ export const WORKSPACE_CHANNELS = {
     IS_AWAY: 'workspace:isAway',
     READ_IMAGE: 'workspace:readImage',
     WRITE_IMAGE: 'workspace:writeImage',
+    // pushed
+    SETTINGS_CHANGED: 'workspace:settingsChanged',
   },
   workspaces: {
     GET: 'workspaces:get',
@@ -13,6 +15,8 @@ export const WORKSPACE_CHANNELS = {
     CHECK_SLUG: 'workspaces:checkSlug',
     FIND_ACTING_PARTS: 'workspaces:findActingParts',
     UPDATE_REMOTE: 'workspaces:updateRemote',
+    // pushed
+    CHANGED: 'workspaces:changed',
   },
   server: {
     GET_WORKSPACES: 'server:getWorkspaces',

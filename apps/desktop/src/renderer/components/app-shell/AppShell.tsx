@@ -8,7 +8,9 @@ import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
 import { useRemovedWorkspaces } from '../../hooks/use-workspace-removal.ts';
+import { desktopApi } from '../../lib/desktop-api.ts';
 import { isBoardState } from '../../lib/navigation/page-id.ts';
+import { announceSettingsChange } from '../../lib/settings-changes.ts';
 import { overlayTransitionIn, overlayTransitionOut, scaleBackValues } from '../../lib/theme/overlay-animation.ts';
 import { useToastAfterReload } from '../ui/toast-after-reload.ts';
 import { WindowConnectionBanner } from './banners/TransportConnectionBanner.tsx';
@@ -119,6 +121,7 @@ export function AppShell() {
   useUnusedChats();
   useToastAfterReload();
   useRemovedWorkspaces();
+  useEffect(() => desktopApi().onWorkspaceSettingsChanged(announceSettingsChange), []);
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (
     <Coverable>

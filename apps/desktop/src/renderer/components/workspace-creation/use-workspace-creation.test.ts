@@ -28,6 +28,8 @@ it('whoever stays with something unsaved is told of the new workspace at once, a
     getWorkspaces: async () => [...workspaces],
     getWindowWorkspace: async () => 'old',
     isThinClient: () => false,
+    onWorkspacesChanged: () => () => undefined,
+    onReconnected: () => () => undefined,
   });
   vi.spyOn(confirmSlot, 'ask').mockResolvedValue(false);
   const told = vi.spyOn(toast, 'success');

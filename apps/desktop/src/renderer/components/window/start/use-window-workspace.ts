@@ -33,13 +33,15 @@ export function useWindowWorkspace() {
   }, []);
 
   useEffect(() => {
-    // No push tells of a workspace that another window made or renamed.
     const catchUp = () => void refresh().catch(() => undefined);
+    const stops = [desktopApi().onWorkspacesChanged(catchUp), desktopApi().onReconnected(catchUp)];
     // A page that the browser kept in memory has slept through every event, and the server serves another workspace.
     const wake = ({ persisted }: PageTransitionEvent) => persisted && location.reload();
+    // No push tells of a name that was changed in the workspace's own file.
     window.addEventListener('focus', catchUp);
     window.addEventListener('pageshow', wake);
     return () => {
+      for (const stop of stops) stop();
       window.removeEventListener('focus', catchUp);
       window.removeEventListener('pageshow', wake);
     };
