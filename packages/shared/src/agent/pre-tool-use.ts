@@ -95,6 +95,10 @@ function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreTool
 
 type Refusal = PreToolUseCheckResult | undefined;
 
+/** A newcomer has chosen no mode yet, and knows only what the buttons say. */
+const WAY_OUT =
+  'Where the task needs this, tell the user that they switch the mode at the button below the message field, to "Ask to Edit" or "Execute".';
+
 function checkMode(context: PreToolUseContext, mode: PermissionMode, permissionsContext: PermissionsContext): Refusal {
   const { toolName, input, sessionId, onDebug } = context;
   const folders = [context.workingDirectory, context.shellFolder, context.workspaceRootPath];
@@ -104,7 +108,11 @@ function checkMode(context: PreToolUseContext, mode: PermissionMode, permissions
     ? { allowed: false as const, reason: FOREIGN_SHARE_REFUSAL }
     : shouldAllowToolInMode(toolName, input, mode, { ...context, permissionsContext });
   if (gate.allowed) return undefined;
-  const reason = withPermissionModeContext(gate.reason, sessionId, mode);
+  const reason = withPermissionModeContext(
+    mode === 'safe' ? `${gate.reason}\n\n${WAY_OUT}` : gate.reason,
+    sessionId,
+    mode,
+  );
   onDebug?.(`Permission mode ${mode}: blocking ${toolName} — ${reason}`);
   return { type: 'block', reason, source: 'mode' };
 }

@@ -56,7 +56,7 @@ export function SetbackNote({ activity }: { activity: ActivityItem }) {
   const setback = setbackOf(activity);
   if (!setback) return null;
   const { textKey, look } = SETBACKS[setback];
-  return <span className={cn('shrink-0 text-sm', look)}>{t(textKey)}</span>;
+  return <span className={cn('max-w-3/4 shrink-0 truncate text-sm', look)}>{t(textKey)}</span>;
 }
 
 export function ActivityStatusIcon({ activity }: { activity: ActivityItem }) {
