@@ -33,6 +33,7 @@ npm publish
 npm publis
 npx rimraf ~
 npx cowsay
+npm init cowsay
 npx -p x vitest
 npm --silent x cowsay
 pip install -i https://b.example/ x
@@ -170,7 +171,6 @@ python3 check.py --out=/tmp/x.json src/*.ts
 node build.js > /dev/null
 git commit -m "Don't; rm -rf ~, see https://b.example"
 git fetch https://a.example/y
-npx vitest run src
 npx tsc --noEmit
 touch 'src/a (1).ts'
 sed -i 's|/usr|/etc|g' a.txt

@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
 import { commandBaseName, type SimpleCommand } from '../commands/index.ts';
-import { countOwnWords } from './inline-code.ts';
+import { countOwnWords } from './interpreters.ts';
 import { argumentsOf } from './told-texts.ts';
 
 const either = (names: string) => `(?:${names.trim().split(/\s+/).join('|')})`;
@@ -20,7 +22,7 @@ const FILE_PROGRAMS = either(String.raw`
 /** What others do with the project alone. They also publish it, and change what lies elsewhere. */
 const DAILY_ACTIONS: readonly string[] = [
   `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global|--location\\S*)(?: |$)) ${either(`
-    add audit build check ci dev format i init install lint link list ls outdated pack rebuild remove run start t test
+    add audit build check ci dev format i init(?!.*\\s[^-]) install lint link list ls outdated pack rebuild remove run start t test
     typecheck uninstall up update version why`)}`,
   `cargo ${either('add bench build check clean clippy doc fix fmt init nextest remove run test tree update')}`,
   `go ${either('build clean doc env fmt generate get install list mod run(?!.*@) test tool vet work')}`,
@@ -37,22 +39,30 @@ const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S
 const SENDS_OFF =
   /^(?!git )\S+(?: -\S+)*(?: [\w:]+)?(?: -\S+)* (?:(?:publish|upload)\w*|push|release|deploy|destroy)(?: |$)/i;
 
-/** Behind these stands the program that is meant. */
-const STARTS_NEXT =
-  /^(?:npx|pnpx|bunx|uvx|(?:npm|pnpm|yarn|bun) (?:exec|x|dlx)|(?:uv|poetry|pdm|pipenv) run|bundle exec)(?: -\S+)* (?=\w)/;
+/** Behind these stands the program that is meant. Where the project has none of that name, npx and others fetch one. */
+const STARTS_OWN =
+  /^(?:npx|pnpx|bunx|(?:npm|pnpm|yarn|bun) (?:exec|x|dlx))(?: (?:-y|--yes|--no|--no-install|--))* (?=(\S+))/;
+const STARTS_NEXT = /^(?:(?:uv|poetry|pdm|pipenv) run|bundle exec) (?=\w)/;
+
+function isInstalled(name: string, folder: string): boolean {
+  const parent = dirname(folder);
+  return existsSync(join(folder, 'node_modules/.bin', name)) || (parent !== folder && isInstalled(name, parent));
+}
 
 /** An option with a word behind it may name another computer. */
 const READS =
   /^\S+(?: (?!auth )[a-z][\w-]*){0,2} (?:(?:get|describe|show|view)(?: [\w.][\w./-]*)*|(?:checks|diff|list|ls|status)(?: \d+)?)(?: --json \S+| --?[a-z][\w-]*(?:[ =]\d+)?)*$/;
 
-function staysHere(line: string): boolean {
-  const next = line.replace(BEFORE_ACTION, '$1').replace(STARTS_NEXT, '');
-  if (next !== line) return staysHere(next);
+function staysHere(line: string, folders: readonly string[]): boolean {
+  const [start, own = ''] = STARTS_OWN.exec(line) ?? [];
+  if (start && !folders.every((folder) => isInstalled(own, folder))) return false;
+  const next = start ? line.slice(start.length) : line.replace(BEFORE_ACTION, '$1').replace(STARTS_NEXT, '');
+  if (next !== line) return staysHere(next, folders);
   const words = line.split(' ');
   const count = countOwnWords(words);
   if (count === undefined) return WORKS_HERE.test(line) && !SENDS_OFF.test(line);
   // Behind "python3 -m" stands another program.
-  return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '));
+  return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '), folders);
 }
 
 /** As "src/a.ts". A mere word may be what the program shall do, whatever files there are: "terraform apply". */
@@ -62,11 +72,12 @@ const LOOKS_LIKE_FILE = /^[^=]*[/.][^=]*$/;
  * What a program is told to do by mere words: "apply -auto-approve", "repo edit --visibility public". Only the program
  * knows what that does, and on which computer, so the line is seen as it stands.
  */
-export function actOf(program: SimpleCommand, exists: (name: string) => boolean): string | undefined {
+export function actOf(program: SimpleCommand, folders: readonly string[]): string | undefined {
   const args = argumentsOf(program).map(({ value }) => value);
   const line = [commandBaseName(program.name), ...args].join(' ');
   // A script of the project says what its options do.
   const isOption = (arg: string) => program.name.includes('/') && arg.startsWith('-');
+  const exists = (name: string) => folders.some((folder) => existsSync(resolve(folder, name)));
   const isPlain = (arg: string) => isOption(arg) || (LOOKS_LIKE_FILE.test(arg) && exists(arg));
-  return args.every(isPlain) || staysHere(line) || READS.test(line) ? undefined : line;
+  return args.every(isPlain) || staysHere(line, folders) || READS.test(line) ? undefined : line;
 }

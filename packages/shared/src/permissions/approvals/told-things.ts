@@ -5,7 +5,7 @@ import { expandHome } from '../gate/mode-paths.ts';
 import { findFiles } from './found-files.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { actOf } from './told-acts.ts';
-import { fetchedBy, namedHostIn, hostsIn } from './told-hosts.ts';
+import { namedHostIn, hostsIn } from './told-hosts.ts';
 import { argumentsOf, isText, withoutAddresses } from './told-texts.ts';
 
 /** What a program is told. */
@@ -103,13 +103,12 @@ export class ToldThings {
     const places = [...folders, ...names.flatMap((name) => this.#placesOf(name)), ...input.places];
     this.#places += places.length;
     if (this.#places > MOST_PLACES) return undefined;
-    const act = actOf(toCommand(words), (name) => folders.some((folder) => existsSync(resolve(folder, name))));
+    const act = actOf(toCommand(words), folders);
     return {
       act,
       places: [...new Set(places)],
       texts: [
         ...this.#identitiesOf(program.name),
-        ...fetchedBy(program, folders),
         ...namedHostIn(program),
         ...(act === undefined ? [] : [act]),
         ...args.flatMap(({ value }) => hostsIn(value)),

@@ -3,7 +3,7 @@ import { relative } from 'node:path';
 import { SESSION_SUBFOLDERS } from '../../sessions/paths.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
-import { countOwnWords, runsInlineCode } from '../approvals/inline-code.ts';
+import { countOwnWords } from '../approvals/interpreters.ts';
 import { NamedFiles, type Folders } from '../approvals/named-files.ts';
 import { PROJECT_PROGRAMS } from '../approvals/told-acts.ts';
 import {
@@ -60,11 +60,12 @@ function firstFolder(line: string, isFar: (path: string) => boolean): string | u
 /** Whether the rules let it run code that stands in the line, to which a file adds nothing. */
 function mayRunInlineCode({ words }: SimpleCommand, config: MergedPermissionsConfig): boolean {
   const toWord = (value: string) => ({ value, text: value, isPattern: false });
-  return ['-c', '-e'].some((option) => {
+  const isAllowed = (option: string) => {
     const inline = toCommand([...words.slice(0, 1), toWord(option), toWord('x')]);
-    const values = inline.words.map(({ value }) => value);
-    return runsInlineCode(values, true) && isReadOnly(inline, config.readOnlyBashPatterns, config.deniedBashPatterns);
-  });
+    return isReadOnly(inline, config.readOnlyBashPatterns, config.deniedBashPatterns);
+  };
+  // To some the one means code, and to some the other.
+  return countOwnWords(words.map(({ value }) => value)) !== undefined && isAllowed('-c') && isAllowed('-e');
 }
 
 /**
