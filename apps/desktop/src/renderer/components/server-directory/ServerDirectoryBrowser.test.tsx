@@ -29,6 +29,22 @@ it('falls back to the root, and shows the folder last asked for, not the last to
   expect(field.value).toBe('/quick');
 });
 
+it('chooses the path that was typed, also before the first folder was there', async () => {
+  const home = Promise.withResolvers<string>();
+  vi.stubGlobal('desktopAPI', {
+    getServerHomeDir: () => home.promise,
+    listServerDirectory: async (path: string) => listing(path),
+  });
+  const onSelect = vi.fn();
+  render(<ServerDirectoryBrowser open mode="browse" onSelect={onSelect} onCancel={vi.fn()} />);
+  const field = screen.getByRole<HTMLInputElement>('textbox');
+  fireEvent.change(field, { target: { value: '/work' } });
+  await act(async () => home.resolve('/home/ada'));
+  expect(field.value).toBe('/work');
+  fireEvent.click(screen.getByRole('button', { name: /select$/i }));
+  await vi.waitFor(() => expect(onSelect).toHaveBeenCalledWith('/work'));
+});
+
 it.each([
   ['C:\\work', '/home/ada', true],
   ['\\\\share', '/home/ada', true],

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, type FormEvent } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useRef, useState, type FormEvent } from 'react';
 import { useTranslation } from 'react-i18next';
 import { useTransportConnectionState } from '../../hooks/desktop/use-transport-connection-state.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
@@ -32,33 +32,58 @@ function BrowsePicker({ initialPath, onSelect, onCancel }: PickerProps) {
   const { t } = useTranslation();
   const [text, setText] = useState('');
   const [selectedPath, setSelectedPath] = useState<string>();
-  const showPath = useCallback(({ currentPath }: Listing) => setText(currentPath), []);
+  const field = useRef<HTMLInputElement>(null);
+  /** A path that nobody has looked at yet. */
+  const isTyped = useRef(false);
+  const showPath = useCallback(({ currentPath }: Listing) => {
+    // The first folder can come when a path is being typed already.
+    if (!isTyped.current) setText(currentPath);
+  }, []);
+  // Whoever goes on to type means another path, and not the end of this one.
+  useLayoutEffect(() => {
+    if (!isTyped.current && document.activeElement === field.current) field.current?.select();
+  }, [text]);
   const { follow, refuse, ...state } = useServerListing(showPath);
   useEffect(() => void follow(listStartFolder(initialPath)), [follow, initialPath]);
 
   const open = (path: string) => {
     setSelectedPath(undefined);
-    void follow(desktopApi().listServerDirectory(path));
+    isTyped.current = false;
+    return follow(desktopApi().listServerDirectory(path));
   };
   const typed = text.trim();
+  const openTyped = async () => {
+    if (typed && !isWrongPlatformPath(typed, state.listing?.currentPath)) return open(typed);
+    if (typed) refuse(t('serverFolders.wrongPlatform'));
+    return undefined;
+  };
   const submit = (event: FormEvent) => {
     event.preventDefault();
     // React would hand it on to a form around whoever draws this dialog.
     event.stopPropagation();
-    if (isWrongPlatformPath(typed, state.listing?.currentPath)) refuse(t('serverFolders.wrongPlatform'));
-    else if (typed) open(typed);
+    void openTyped();
   };
   const chosen = selectedPath ?? state.listing?.currentPath ?? typed;
+  const choose = async () => {
+    const isUnseen = isTyped.current && typed && !selectedPath;
+    const path = isUnseen ? (await openTyped())?.currentPath : chosen;
+    if (path) onSelect(path);
+  };
   return (
     <>
       <div className="flex min-h-0 flex-col gap-2">
         <form className="flex gap-2" onSubmit={submit}>
           <Input
+            ref={field}
             className="font-mono"
             aria-label={t('common.enterPath')}
             placeholder={t('common.enterPath')}
             value={text}
-            onChange={(event) => setText(event.target.value)}
+            onChange={(event) => {
+              isTyped.current = true;
+              setSelectedPath(undefined);
+              setText(event.target.value);
+            }}
           />
           <Button variant="outline" disabled={state.isLoading}>
             {t('serverFolders.go')}
@@ -69,7 +94,7 @@ function BrowsePicker({ initialPath, onSelect, onCancel }: PickerProps) {
           <FolderList {...state} selectedPath={selectedPath} onHighlight={setSelectedPath} onOpen={open} />
         </div>
       </div>
-      <Footer onChoose={chosen ? () => onSelect(chosen) : undefined} onCancel={onCancel} />
+      <Footer onChoose={chosen ? () => void choose() : undefined} onCancel={onCancel} />
     </>
   );
 }

@@ -20,22 +20,27 @@ export function listStartFolder(initialPath?: string): Promise<Listing> {
     .catch(() => list('/'));
 }
 
-/** The folder last asked for wins, however slow the one before it is. After a failure the last listing stays. */
+/**
+ * The folder last asked for wins, however slow the one before it is. After a failure the last listing stays. `follow`
+ * answers the listing if it is shown.
+ */
 export function useServerListing(onListed: (listing: Listing) => void) {
   const [state, setState] = useState<{ listing?: Listing; isLoading: boolean; error?: string }>({ isLoading: false });
   const latest = useRef<Promise<Listing>>(null);
   const follow = useCallback(
-    async (request: Promise<Listing>) => {
+    async (request: Promise<Listing>): Promise<Listing | undefined> => {
       latest.current = request;
       setState(({ listing }) => ({ listing, isLoading: true }));
       try {
         const listing = await request;
-        if (latest.current !== request) return;
+        if (latest.current !== request) return undefined;
         setState({ listing, isLoading: false });
         onListed(listing);
+        return listing;
       } catch (failure) {
-        if (latest.current !== request) return;
-        setState(({ listing }) => ({ listing, isLoading: false, error: describeFailure(failure) }));
+        if (latest.current === request)
+          setState(({ listing }) => ({ listing, isLoading: false, error: describeFailure(failure) }));
+        return undefined;
       }
     },
     [onListed],
