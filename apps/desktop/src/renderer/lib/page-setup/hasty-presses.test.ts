@@ -64,6 +64,23 @@ it.each([
   expect(press(html, detail, times)).toEqual(taken);
 });
 
+it('a button with a name takes the first of two quick keys, and a form each Enter in its field', () => {
+  document.body.innerHTML = '<form><input><button>Add</button></form>';
+  const add = vi.fn((event: Event) => event.preventDefault());
+  const [field, button] = [document.querySelector('input')!, document.querySelector('button')!];
+  button.addEventListener('click', add);
+  const pressedTwiceAt = (place: HTMLElement, time: number) => {
+    add.mockClear();
+    place.focus();
+    for (const timeStamp of [time, time + 200]) {
+      const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 0 });
+      button.dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
+    }
+    return add.mock.calls.length;
+  };
+  expect([pressedTwiceAt(button, 10_000), pressedTwiceAt(field, 20_000)]).toEqual([1, 2]);
+});
+
 it('no Enter of a series that has answered sends the message that has the focus by then', () => {
   document.body.innerHTML = `${QUESTION}<textarea></textarea>`;
   now = shownAt + 2 * HOLD_MS;

@@ -19,9 +19,20 @@ function prolongHolds(): void {
   for (const hold of document.getAnimations().filter(isHold)) hold.currentTime = 0;
 }
 
+let lastPress: { button: Element; at: number } | undefined;
+
+/** Keys count no clicks. An Enter in a field clicks its form's button as well, and may do so for each of many entries. */
+function isPressedAgain(button: Element | null, at: number): boolean {
+  if (!button || button !== document.activeElement) return false;
+  const isAgain = lastPress?.button === button && at - lastPress.at < PAUSE_MS;
+  lastPress = { button, at };
+  return isAgain;
+}
+
 function isHasty({ target, detail, timeStamp }: MouseEvent): boolean {
   const button = (target as Element).closest('button');
-  if (detail > 1 && isPressedOnce(button)) return true;
+  const isSecond = detail > 1 || (detail === 0 && isPressedAgain(button, timeStamp));
+  if (isSecond && isPressedOnce(button)) return true;
   const question = button?.closest('.no-hasty-clicks');
   if (!question || detail > 0) return false;
   // The pointer is held off by the style, and keys are not.
