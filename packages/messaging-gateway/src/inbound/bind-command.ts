@@ -6,8 +6,6 @@ import type { SessionSummary } from '../sessions.ts';
 const MAX_RECENT_SESSIONS = 10;
 const MAX_LABEL_LENGTH = 30;
 
-export const shortName = ({ name, id }: Pick<SessionSummary, 'id' | 'name'>): string => name || id.slice(0, 8);
-
 function getRecentSessions({ sessions, workspaceId }: GatewayContext): SessionSummary[] {
   return sessions
     .getSessions(workspaceId)
@@ -48,7 +46,7 @@ export async function runBindCommand(
   if (!inlineButtons) return numberedList(recent);
   const buttons = recent.slice(0, maxButtons).map((session) => ({
     id: `bind:${session.id}`,
-    label: shortName(session).slice(0, MAX_LABEL_LENGTH).toWellFormed(),
+    label: displayName(session).slice(0, MAX_LABEL_LENGTH).toWellFormed(),
     data: session.id,
   }));
   return adapter.sendButtons(message.channelId, 'Recent sessions:', buttons, { threadId: message.threadId }).then(
@@ -58,7 +56,8 @@ export async function runBindCommand(
 }
 
 function numberedList(sessions: SessionSummary[]): string {
-  const lines = sessions.map((session, index) => `${index + 1}. ${shortName(session)} (${session.id.slice(0, 8)})`);
+  // The ids of a day begin alike.
+  const lines = sessions.map(({ name, id }, index) => `${index + 1}. ${name ? `${name} (${id})` : id}`);
   const hint = 'Use /bind <number> to connect, or /bind <session-id> if you already know it.';
   return ['Recent sessions:', ...lines, '', hint].join('\n');
 }

@@ -10,7 +10,7 @@ import {
   evaluateSessionAccess,
   type AccessVerdict,
 } from './access.ts';
-import { runBindCommand, shortName } from './bind-command.ts';
+import { runBindCommand } from './bind-command.ts';
 import { runPairCommand, type PairingConsumer } from './pair-command.ts';
 import { Rejections } from './rejections.ts';
 
@@ -126,7 +126,7 @@ export class Commands {
     const binding = this.#context.bindings.findByChannel(message);
     if (!binding) return 'No session bound. Use /bind, /new, or /pair.';
     const { sessionId: id, config } = binding;
-    const name = shortName(findSession(this.#context, id) ?? { id });
+    const name = findSession(this.#context, id)?.name || id;
     return `Bound to "${name}"\nApproval: ${config.approvalChannel}\nResponse mode: ${config.responseMode}`;
   }
 

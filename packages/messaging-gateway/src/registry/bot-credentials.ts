@@ -35,12 +35,16 @@ export function botKey(platform: BotPlatform, stored: string): unknown {
   return platform === 'lark' ? appId : (/^xapp-\d+-(\w+)-/.exec(String(appToken))?.[1] ?? appToken);
 }
 
+/** What is shorter is no secret, and stands in half the words of an error. */
+const SHORTEST_SECRET = 6;
+
 /** Libraries repeat addresses and headers in their errors. */
 export function withoutSecrets(error: string | EngineText, stored: string): EngineText {
   const { words: text, said } = typeof error === 'string' ? new EngineText(error) : error;
   const { appSecret, botToken, appToken } = parseJsonLine(stored) ?? {};
   const hidden = [stored, appSecret, botToken, appToken].reduce<string>(
-    (rest, secret) => (secret ? rest.replaceAll(String(secret), '[secret]') : rest),
+    (rest, secret) =>
+      String(secret ?? '').length < SHORTEST_SECRET ? rest : rest.replaceAll(String(secret), '[secret]'),
     text,
   );
   return new EngineText(hidden, hidden === text ? said : undefined);

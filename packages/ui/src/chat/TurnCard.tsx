@@ -1,5 +1,5 @@
 import { memo, useMemo, type MouseEvent } from 'react';
-import { GitBranch, ListTree, Maximize2, Share } from 'lucide-react';
+import { GitBranch, ListTree, Code, Share } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { MemoizedMarkdown } from '../markdown/Markdown.tsx';
 import { cn } from '../cn.ts';
@@ -145,7 +145,7 @@ function TurnFooter(props: TurnCardProps) {
         )}
         {response && onPopOut && (
           <IconButton
-            icon={<Maximize2 />}
+            icon={<Code />}
             label={t('turn.popOut')}
             onClick={() => onPopOut(response.text, response.messageId)}
           />

@@ -144,7 +144,8 @@ const handlers: Handlers = {
     if (announced) Object.assign(announced, { ...record, id: announced.id, timestamp: announced.timestamp });
     else session.messages.push(record);
     if (isCompacted) session.currentStatus = undefined;
-    if (isCompacted || isCleared) resetContextSize(session);
+    // With a level, there was nothing to compact.
+    if ((isCompacted && !level) || isCleared) resetContextSize(session);
     if (isCleared) forget(session);
     if (isCompacted) host.compactionCompleted();
     if (isCleared) host.memoryCleared();

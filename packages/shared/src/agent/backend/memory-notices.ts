@@ -13,6 +13,9 @@ export const compacted = (...text: Parameters<typeof say>): InfoEvent => ({
   statusType: 'compaction_complete',
 });
 
+/** It counts as a compaction, since an accepted plan may wait for one. Its level says that it is none. */
+export const NOTHING_COMPACTED: InfoEvent = { ...compacted('engine.notice.nothingToCompact'), level: 'info' };
+
 export const MEMORY_CLEARED: InfoEvent = {
   type: 'info',
   ...tell({ message: say('engine.notice.memoryCleared') }),

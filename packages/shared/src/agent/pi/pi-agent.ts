@@ -24,7 +24,7 @@ import { withSavedScreenshot } from './tools/screenshot.ts';
 import { missingSignIn, type GateHost } from './tools/tool-gate.ts';
 import { resolveToolPath } from './tools/tool-names.ts';
 import { isRefusedToken, toErrorEvent } from './turn/errors.ts';
-import { compacted, COMPACTING } from '../backend/memory-notices.ts';
+import { compacted, COMPACTING, NOTHING_COMPACTED } from '../backend/memory-notices.ts';
 import { PiEventAdapter } from './turn/event-adapter.ts';
 import { ServerMessages } from './turn/server-messages.ts';
 import { prepareSystemPrompt } from '../../prompts/system.ts';
@@ -179,11 +179,10 @@ export class PiAgent extends BaseAgent {
     this.#fire('PreCompact', { source: 'manual', trigger: 'manual' });
     turn.emit(COMPACTING);
     const { result } = await server.request({ type: 'compact', customInstructions });
+    if (!result) return turn.end(NOTHING_COMPACTED, { type: 'complete' });
     this.resetPrerequisiteState();
-    const notice = result
-      ? compacted('engine.notice.compactedFrom', { tokens: result.tokensBefore.toLocaleString() })
-      : compacted('engine.notice.compactedToFit');
-    turn.end(notice, { type: 'complete' });
+    const tokens = result.tokensBefore.toLocaleString();
+    turn.end(compacted('engine.notice.compactedFrom', { tokens }), { type: 'complete' });
   }
 
   /** A turn that activated a source ends after its tools' results, and the engine sends its message again. */

@@ -26,7 +26,8 @@ const INFO_LOOKS = {
 
 function InfoLine({ message }: { message: Message }) {
   const { t } = useTranslation();
-  if (message.statusType === 'compaction_complete') {
+  // With a level, there was nothing to compact.
+  if (message.statusType === 'compaction_complete' && !message.infoLevel) {
     return (
       <div className="text-faint my-8 flex items-center gap-4 text-sm select-none">
         <span className="bg-line h-px flex-1" />

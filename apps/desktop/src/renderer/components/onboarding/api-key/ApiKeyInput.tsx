@@ -1,3 +1,4 @@
+import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { Brain } from 'lucide-react';
 import { useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -11,7 +12,13 @@ import { Select, type SelectOption } from '../../ui/select.tsx';
 import type { ApiKeyInitialValues, ApiKeySubmitData, CredentialStatus } from '../records.ts';
 import { changeBaseUrl, createKeyForm, selectPreset, type KeyForm, type TextField } from './key-form.ts';
 import { BEDROCK, CUSTOM, findPreset, getPresetsForProvider, type KeyFormMode } from './presets.ts';
-import { asksForModels, resolvePiAuthProviderForSubmit, submitKeyForm, type FormProblem } from './submit-helpers.ts';
+import {
+  asksForModels,
+  completeAddress,
+  resolvePiAuthProviderForSubmit,
+  submitKeyForm,
+  type FormProblem,
+} from './submit-helpers.ts';
 import { TierFields, useTiers } from './tiers.tsx';
 
 export const API_KEY_FORM = 'api-key-form';
@@ -140,11 +147,16 @@ function KeyFields({ editing, hint }: Pick<TextProps, 'editing' | 'hint'>) {
   );
 }
 
+/** A key goes to no other server than the one that it was given for. */
+const isForServer = (keyAddress: string, address: string): boolean =>
+  address.trim() === keyAddress || mayReceive([completeAddress(address)], [keyAddress]);
+
 /** A provider with its key and models. It has no buttons, and leaves testing and saving to its owner. */
 export function ApiKeyInput(props: ApiKeyInputProps) {
   const { status, providerType = 'anthropic', initialValues, onSubmit } = props;
   const { t } = useTranslation();
   const [form, setForm] = useState(() => createKeyForm(providerType, initialValues));
+  const [keyAddress] = useState(form.baseUrl);
   const [problem, setProblem] = useState<FormProblem>();
   const tierChoice = useTiers(form, initialValues?.models);
   const isBusy = status === 'validating';
@@ -161,7 +173,10 @@ export function ApiKeyInput(props: ApiKeyInputProps) {
   };
   const server = useRemoteHost();
   const placeHint = server ? t('onboarding.keyHintRemote', { server }) : t('onboarding.keyHint');
-  const keyHint = initialValues?.hasStoredKey ? t('apiSetup.keyStays') : placeHint;
+  const storedHint = t(
+    isForServer(keyAddress, form.baseUrl) ? 'apiSetup.keyStays' : 'onboarding.errors.keyForNewServer',
+  );
+  const keyHint = initialValues?.hasStoredKey ? storedHint : placeHint;
   return (
     <form id={API_KEY_FORM} className="flex w-full flex-col gap-3" onSubmit={submit}>
       <PresetChoice editing={editing} />
