@@ -129,7 +129,8 @@ export const PERMISSION_REQUEST = {
   toolName: 'Bash',
   type: 'bash',
   description: 'Run a command in the project.',
-  command: 'ls -la /Users/demo/projects',
+  command: 'npm test',
+  coverage: { program: 'npm' },
 } as const;
 
 export interface PermissionRequestPlaygroundProps {
@@ -147,7 +148,7 @@ export const toPermissionRequest = ({
 
 export const mockPermissionRequest = (command?: string): StructuredInputState => ({
   type: 'permission',
-  changes: null,
+  changes: [],
   data: toPermissionRequest({ command }),
 });
 
