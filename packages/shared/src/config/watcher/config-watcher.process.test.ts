@@ -166,12 +166,15 @@ describe('sources', () => {
   });
 });
 
-it('tells of a renamed skill, and lists it anew', async () => {
+it('tells of skills that are renamed or gone with their folder, and lists them anew', async () => {
   await start();
   loadAllSkills(root);
   renameSync(join(root, 'skills/notes'), join(root, 'skills/memos'));
   expect(await settled()).toEqual(['onSkillChange memos', 'onSkillChange notes null', 'onSkillsListChange']);
   expect(loadAllSkills(root).map(({ slug }) => slug)).toEqual(['memos']);
+  rmSync(join(root, 'skills'), { recursive: true });
+  expect(await settled()).toEqual(['onSkillChange memos null', 'onSkillsListChange']);
+  expect(loadAllSkills(root)).toEqual([]);
 });
 
 it('tells settings and connections apart', async () => {

@@ -38,12 +38,9 @@ export class EntityFolder<Entity> {
 
   handleChange(): void {
     const { path, kind, list, onListChange, onError } = this.#options;
-    if (!existsSync(path)) {
-      this.#forget([...this.#known]);
-      return onListChange([]);
-    }
     try {
-      const slugs = listEntityFolders(path);
+      // Git takes the whole folder away with its last entry.
+      const slugs = existsSync(path) ? listEntityFolders(path) : [];
       for (const slug of slugs) this.#greet(slug);
       this.#forget([...this.#known].filter((slug) => !slugs.includes(slug)));
       onListChange(list());
