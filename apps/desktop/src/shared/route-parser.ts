@@ -35,6 +35,9 @@ export function isCompoundRoute(route: string): boolean {
   return (COMPOUND_ROUTE_PREFIXES as readonly string[]).includes(first);
 }
 
+/** A folder may bear any name, and these characters would end a route or the place that it has in an address. */
+export const escapeName = (name: string): string => name.replaceAll(/[%?#&,:/]/g, encodeURIComponent);
+
 function decode(text: string): string | null {
   return attempt(() => decodeURIComponent(text)) ?? null;
 }
@@ -89,7 +92,8 @@ function parseAutomations(segments: string[]): ParsedCompoundRoute | null {
 }
 
 function parseFlows(segments: string[]): ParsedCompoundRoute | null {
-  const [word, slug, tail, runId, ...more] = segments;
+  const [word, name, tail, runId, ...more] = segments;
+  const slug = name && (decode(name) ?? name);
   const found = (details: ItemDetails): ParsedCompoundRoute => ({ navigator: 'flows', details });
   if (word === undefined) return found(null);
   if ((word === 'catalog' || word === 'runs') && slug === undefined) return found({ type: word, id: word });
@@ -157,10 +161,10 @@ function buildSessionsRoute({ sessionFilter, viewMode, details }: ParsedCompound
 function buildFlowsRoute(details: ItemDetails): string {
   if (!details) return 'flows';
   if (details.type === 'catalog' || details.type === 'runs') return `flows/${details.type}`;
-  if (details.type === 'flow-edit') return `flows/flow/${details.id}/edit`;
-  if (details.type !== 'flow-run') return `flows/flow/${details.id}`;
-  const [slug, runId] = details.id.split('/');
-  return `flows/flow/${slug}/runs/${runId}`;
+  if (details.type === 'flow-edit') return `flows/flow/${escapeName(details.id)}/edit`;
+  if (details.type !== 'flow-run') return `flows/flow/${escapeName(details.id)}`;
+  const [slug = '', runId] = details.id.split('/');
+  return `flows/flow/${escapeName(slug)}/runs/${runId}`;
 }
 
 export function buildCompoundRoute(parsed: ParsedCompoundRoute): string {
@@ -180,7 +184,7 @@ export function buildCompoundRoute(parsed: ParsedCompoundRoute): string {
       const type = parsed.sourceFilter?.sourceType ?? parsed.automationFilter?.automationType;
       const base = type ? `${navigator}/${type}` : navigator;
       const kind = { ...ITEM_KINDS, sources: 'source', automations: 'automation' }[navigator];
-      return details ? `${base}/${kind}/${details.id}` : base;
+      return details ? `${base}/${kind}/${escapeName(details.id)}` : base;
     }
   }
 }

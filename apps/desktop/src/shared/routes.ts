@@ -1,5 +1,6 @@
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
 import type { AutomationType, SourceType } from './navigation-state.ts';
+import { escapeName } from './route-parser.ts';
 import { HYBRID_SETTINGS_PAGES, type SettingsScope, type SettingsSubpage } from './settings-pages.ts';
 
 export const WORKSPACE_SCOPE = 'scope=workspace';
@@ -27,7 +28,8 @@ export function toQueryString(params?: QueryPairs): string {
   return given.length > 0 ? `?${new URLSearchParams(given)}` : '';
 }
 
-const withItem = (base: string, kind: string, id?: string): ViewRoute => (id ? `${base}/${kind}/${id}` : base);
+const withItem = (base: string, kind: string, id?: string): ViewRoute =>
+  id ? `${base}/${kind}/${escapeName(id)}` : base;
 const sources = (type?: SourceType, slug?: string): ViewRoute =>
   withItem(type ? `sources/${type}` : 'sources', 'source', slug);
 const automations = (type?: AutomationType, id?: string): ViewRoute =>
@@ -82,9 +84,9 @@ export const routes = {
     automationsCatalog: (): ViewRoute => 'automations/catalog',
     flows: (): ViewRoute => 'flows',
     flowsCatalog: (): ViewRoute => 'flows/catalog',
-    flow: (slug: string): ViewRoute => `flows/flow/${slug}`,
-    flowEdit: (slug: string): ViewRoute => `flows/flow/${slug}/edit`,
-    flowRun: (slug: string, runId: string): ViewRoute => `flows/flow/${slug}/runs/${runId}`,
+    flow: (slug: string): ViewRoute => `flows/flow/${escapeName(slug)}`,
+    flowEdit: (slug: string): ViewRoute => `flows/flow/${escapeName(slug)}/edit`,
+    flowRun: (slug: string, runId: string): ViewRoute => `flows/flow/${escapeName(slug)}/runs/${runId}`,
     flowRuns: (): ViewRoute => 'flows/runs',
     settings: (subpage?: SettingsSubpage): ViewRoute => (subpage ? `settings/${subpage}` : 'settings'),
     /** For a window that doesn't know the scope: without it, a page of both shows the application's defaults. */

@@ -1,3 +1,5 @@
+import { buildCompoundRoute, parseCompoundRoute } from '../../../shared/route-parser.ts';
+import { routes } from '../../../shared/routes.ts';
 import { describe, expect, it } from 'vitest';
 import { readAddress, readSettingsScope, workspaceAddress, writeAddress } from './window-address.ts';
 
@@ -29,4 +31,14 @@ describe('the address of a window', () => {
       { route: 'flagged', proportion: 0 },
     ]);
   });
+});
+
+it.each(['Why? Because', 'plan, then do', '50% off: 1', 'a&b #1'])('opens what lies in a folder named "%s"', (name) => {
+  const { skills, flow, colleagues } = routes.view;
+  const panels = [skills(name), flow(name), colleagues(name)].map((route) => ({ route, proportion: 0.3 }));
+  const read = readAddress(writeAddress('', { panels, focusedIndex: 0 })).panels;
+  expect(read.map(({ route }) => parseCompoundRoute(route)?.details?.id)).toEqual([name, name, name]);
+  expect(read.map(({ route }) => buildCompoundRoute(parseCompoundRoute(route)!))).toEqual(
+    panels.map(({ route }) => route),
+  );
 });
