@@ -1,5 +1,6 @@
 import { createServer as createHttpServer } from 'node:http';
-import { type AddressInfo, connect, createServer, type Server, type Socket } from 'node:net';
+import type { AddressInfo, Server } from 'node:net';
+import { makeSocksProxy } from '@velto/test-kit/web/socks-proxy';
 import { ProxyAgent } from 'undici';
 import { afterEach, expect, it } from 'vitest';
 import { openSocksBridges, throughBridge } from './socks-bridge.ts';
@@ -13,30 +14,6 @@ async function listen(server: Server): Promise<number> {
   servers.push(server);
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   return (server.address() as AddressInfo).port;
-}
-
-/** Leads every line to one site, whatever is asked for, and notes what that was. */
-function socksServer(site: number, asked: string[]): Server {
-  const next = (socket: Socket) => new Promise<Buffer>((resolve) => socket.once('data', resolve));
-  const join = (socket: Socket, answer: number[]) => {
-    socket.write(Buffer.from(answer));
-    socket.pipe(connect(site, '127.0.0.1')).pipe(socket);
-  };
-  return createServer(async (socket) => {
-    socket.on('error', () => {});
-    const first = await next(socket);
-    if (first[0] === 4) {
-      asked.push(first.subarray(8).toString().replaceAll('\0', ' '));
-      return join(socket, [0, 90, 0, 0, 0, 0, 0, 0]);
-    }
-    socket.write(Buffer.of(5, 2));
-    const login = (await next(socket)).subarray(1).toString();
-    socket.write(Buffer.of(1, login.includes('right') ? 0 : 1));
-    if (!login.includes('right')) return;
-    const request = await next(socket);
-    asked.push(request.subarray(5, -2).toString());
-    join(socket, [5, 0, 0, 1, 0, 0, 0, 0, 0, 0]);
-  });
 }
 
 const read = async (proxy: string, url: string) => {
@@ -54,7 +31,7 @@ it.each([
 ])('leads a web request through %s', async (login, name, status) => {
   const site = await listen(createHttpServer((request, response) => response.end(`${request.headers.host}`)));
   const asked: string[] = [];
-  const address = `${login}127.0.0.1:${await listen(socksServer(site, asked))}`;
+  const address = `${login}127.0.0.1:${await listen(makeSocksProxy(site, asked))}`;
   await openSocksBridges(address, undefined, 'http://other.example');
   const bridge = throughBridge(address)!;
   expect(bridge).toMatch(/^http:/);
