@@ -88,6 +88,8 @@ describe('A window works', () => {
     test('and quits', async () => {
       await desktop.page.getByRole('button', { name: /^My Workspace/ }).click();
       await workInWindow(desktop);
+      await desktop.restart();
+      await composer(desktop.page).waitFor();
     });
   });
 });
