@@ -123,7 +123,11 @@ export class Pane implements DrivenPane {
     this.#closed.promise.catch(() => {});
     window.on('dialog-closed', () => (this.#openDialog = undefined));
     window.on('loading', (isLoading) => this.update({ isLoading }));
-    window.on('navigated', () => void this.#readHistory());
+    window.on('navigated', () => {
+      // The browser's own address bar tells of no press.
+      if (this.info.isVisible && !this.#isDriven && !this.#hasJustRun && !this.#showsStartPage) this.isUsers = true;
+      void this.#readHistory();
+    });
     // A page that has only just arrived refuses to tell its history.
     window.on('loaded', () => void this.#readHistory().then(() => this.#tellStartPage()));
     window.on('crashed', () => this.logs.addConsole('error', 'The page crashed and is loaded again.'));
