@@ -1,6 +1,6 @@
 import { activeNodeTitle, chatNodeOf, findBlock } from '@velto/shared/air/spec';
 import { compact } from '@velto/shared/utils/compact';
-import type { ActiveAirNode, AirCanvas } from '@velto/shared/air/spec';
+import type { ActiveAirNode, AirBlock, AirCanvas } from '@velto/shared/air/spec';
 import { canvasKey, runKey, type Place } from './host.ts';
 
 function identityOf(canvas: AirCanvas, blockId: string) {
@@ -52,6 +52,13 @@ export class ActiveNodes {
         if (key.startsWith(canvasKey(place))) Object.assign(node, identityOf(canvas, node.blockId));
       }
     });
+  }
+
+  end(key: string, { status }: AirBlock): void {
+    const node = this.#nodes.get(key);
+    const outcome = status === 'done' || status === 'error' ? status : 'cancelled';
+    if (node) this.#change(() => Object.assign(node, { outcome, needsAction: false }));
+    this.remove((other) => other === key);
   }
 
   remove(isGone: (key: string) => boolean): void {

@@ -217,6 +217,8 @@ export interface ActiveAirNode {
   status: 'running' | AirWaitStatus;
   needsAction: boolean;
   startedAt?: number;
+  /** Only in the last list that holds the node: the next one lacks it, however its run has ended. */
+  outcome?: AirRunRecord['outcome'];
 }
 
 export interface CanvasAssetInfo {

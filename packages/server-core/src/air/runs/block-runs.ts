@@ -83,7 +83,9 @@ export class BlockRuns {
     const { host, activeNodes, sweep } = this.#air;
     const key = runKey(place, block.id);
     this.#inFlight.delete(key);
-    const leave = () => activeNodes.remove((other) => other === key && !this.#inFlight.has(key));
+    const leave = () => {
+      if (!this.#inFlight.has(key)) activeNodes.end(key, block);
+    };
     if (sessionId && !isChat) host.restSession(sessionId);
     sweep.nowAndThen(place.workspace);
     if (isBatch || !sessionId || !host.sessionHasLiveBackgroundTasks(sessionId)) return leave();
@@ -103,7 +105,7 @@ export class BlockRuns {
     // A stop that comes after the answer takes nothing back; the window has shown it as stopped, and is told again.
     const stopped = { status: 'idle', startedAt: undefined, ranAt: block.ranAt ?? Date.now() } as const;
     const settled = canvases.report(place, block, isBusy(block.status) ? stopped : {});
-    activeNodes.remove((key) => key === runKey(place, blockId));
+    activeNodes.end(runKey(place, blockId), settled);
     const { sessionId } = block;
     const isInUse = [...this.#inFlight.values()].some(({ run }) => run.sessionId === sessionId);
     if (sessionId && !isInUse) await host.cancelProcessing(sessionId, true, { userStop: true });

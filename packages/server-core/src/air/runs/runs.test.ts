@@ -3,7 +3,14 @@ import * as tools from '@velto/session-tools-core/handlers/canvas';
 import type { SessionToolContext } from '@velto/session-tools-core/types';
 import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
-import { canvasChanges, findBlock, isBusy, type AirBlock, type AirCanvas } from '@velto/shared/air/spec';
+import {
+  canvasChanges,
+  findBlock,
+  isBusy,
+  type ActiveAirNode,
+  type AirBlock,
+  type AirCanvas,
+} from '@velto/shared/air/spec';
 import * as storage from '@velto/shared/air/storage/index';
 import { createColleague } from '@velto/shared/colleagues/storage';
 import { addLlmConnection, setDefaultLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
@@ -53,6 +60,7 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
     },
     { blocks: [card('a')], groups: chat('a'), instructions: 'Be brief' },
   );
+  const push = vi.spyOn(air, 'push');
   await air.chats.warm(place, 'a');
   air.runs.start(place, 'a');
   const before = air.canvases.load(place);
@@ -64,6 +72,9 @@ it('queues the messages of a chat in one session, keeps edits, and takes no old 
   expect(['a', 'b', 'c'].map(answer)).toEqual(['re Be brief\n\n---\n\na', 're b', undefined]);
   expect(block('a')).toMatchObject({ x: 7, status: 'done', sessionId: block('c').sessionId });
   expect(block('c').error).toBe('Refused');
+  const lists = push.mock.calls.map(([channel, , nodes]) => (channel === 'air:activeNodesChanged' ? nodes : []));
+  const ends = (lists.flat() as ActiveAirNode[]).flatMap(({ blockId, outcome }) => (outcome ? [blockId, outcome] : []));
+  expect(ends).toEqual(['a', 'done', 'b', 'done', 'c', 'error']);
 });
 
 it('does not take a queued message for an answer to what the agent has asked since', async () => {

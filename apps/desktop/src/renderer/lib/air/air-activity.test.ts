@@ -41,6 +41,16 @@ test('a request is raised, stays when it is resolved, and is unread again when i
   expect(withRequests(resolved, [asking('a')], 4)).toEqual([{ ...raised[0], raisedAt: 4 }]);
 });
 
+test('what has ended says how: a run that lingers, and a request whose run failed after its answer', () => {
+  const failed = { ...running('a'), outcome: 'error' } as const;
+  const nodes = withLiveNodes(withLiveNodes([], [failed], 1), [], 2);
+  expect(nodes).toMatchObject([{ outcome: 'error', expiresAt: 2 + LINGER_MS }]);
+  const answered = withRequests(withRequests([], [asking('a')], 0), [running('a')], 1);
+  const known = withRequests(answered, nodes, 2);
+  expect(known).toMatchObject([{ resolvedAt: 1, outcome: 'error' }]);
+  expect(withRequests(known, [], 9000)).toBe(known);
+});
+
 test('the oldest of 51 requests goes', () => {
   let known = withRequests([], [], 0);
   for (let time = 0; time <= 50; time++) known = withRequests(known, [asking(`block-${time}`)], time);

@@ -63,9 +63,16 @@ export function withRequests(
 ): AirNotification[] {
   const asking = new Map(nodes.filter(({ needsAction }) => needsAction).map((node) => [keyOf(node), node]));
   const entries = new Map(known.map((entry) => [entry.id, entry]));
+  const outcomes = new Map(nodes.map((node) => [keyOf(node), node.outcome]));
   const isOpen = (id: string) => entries.has(id) && entries.get(id)?.resolvedAt === undefined;
   const changed = [
-    ...known.filter(({ id }) => isOpen(id) && !asking.has(id)).map((entry) => ({ ...entry, resolvedAt: now })),
+    ...known.flatMap((entry) => {
+      const { id, resolvedAt = now } = entry;
+      // Its run goes on once the request is answered, and may fail then.
+      const outcome = outcomes.get(id) ?? entry.outcome;
+      const isSame = !isOpen(id) && outcome === entry.outcome;
+      return asking.has(id) || isSame ? [] : { ...entry, resolvedAt, outcome };
+    }),
     ...[...asking].filter(([id]) => !isOpen(id)).map(([, node]) => raise(node, now)),
   ];
   if (changed.length === 0) return known;

@@ -65,7 +65,7 @@ function toTask(meta: SessionMeta, family: Family, sources: BoardSources): Kanba
   }));
   const rows = children.map((child) => {
     const step = steps.find((one) => one.id === child.taskNodeId);
-    const node = step && nodes?.find((one) => one.id === nodeIdOf(step.id));
+    const node = nodes?.find((one) => one.id === nodeIdOf(child.taskNodeId ?? ''));
     return {
       id: child.id,
       title: node && node.id !== child.taskNodeId ? node.title : getSessionTitle(child),

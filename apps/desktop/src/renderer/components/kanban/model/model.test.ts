@@ -65,7 +65,8 @@ test('the rows of a task say what its last run says, whatever became of the chat
     status: 'paused',
     tokensUsed: 0,
     nodes: [step('a', 'done'), step('qa-added', 'skipped'), step('b', 'pending', true)],
-    replicas: [step('a#0', 'done'), step('a#1', 'done')],
+    // A run that was resumed no longer names those that were done by then.
+    replicas: [step('a#0', 'done')],
   };
   const child = (id: string, taskRunId: string, taskNodeId: string) =>
     meta(id, { parentSessionId: 'task', taskRunId, taskNodeId, sessionStatus: 'done', tokenUsage: usage });

@@ -1,6 +1,6 @@
 import { cn, IconButton, Spinner } from '@velto/ui';
 import { useAtomValue, useStore } from 'jotai';
-import { Bell, Check, CircleAlert } from 'lucide-react';
+import { Bell, Check, CircleAlert, CircleSlash, CircleX } from 'lucide-react';
 import { useState, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { activeAirNodesAtom, notificationsAtom, unreadNotificationCountAtom } from '../../../../atoms/air-activity.ts';
@@ -20,6 +20,14 @@ import { WAIT_KEYS } from './use-air-notifications.ts';
 
 type Row = SeenAirNode | AirNotification;
 
+/** Of runs that came to no answer. */
+const ENDS = {
+  error: { mark: <CircleX className="text-destructive-ink" />, labelKey: 'common.failed' },
+  cancelled: { mark: <CircleSlash className="text-faint" />, labelKey: 'air.runs.cancelled' },
+};
+
+const endOf = ({ outcome }: Row) => (outcome && outcome !== 'done' ? ENDS[outcome] : undefined);
+
 interface RowsProps {
   title: string;
   mark: ReactNode;
@@ -30,8 +38,9 @@ interface RowsProps {
 function Rows({ title, mark, rows, onFocusNode }: RowsProps) {
   const { t } = useTranslation();
   if (rows.length === 0) return null;
+  const stateOf = (row: Row) => ('kind' in row && !row.resolvedAt ? WAIT_KEYS[row.kind] : endOf(row)?.labelKey);
   const describe = (row: Row) => [
-    'kind' in row && !row.resolvedAt && t(WAIT_KEYS[row.kind]),
+    t(stateOf(row) ?? ''),
     !isWindowWorkspace(row.workspaceId) && row.workspaceName,
     row.canvasName || t('air.canvases.untitled'),
   ];
@@ -45,7 +54,7 @@ function Rows({ title, mark, rows, onFocusNode }: RowsProps) {
           className="hover:bg-fill-2 flex w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left"
           onClick={() => onFocusNode(row)}
         >
-          <span className="grid size-4 shrink-0 place-items-center *:size-4">{mark}</span>
+          <span className="grid size-4 shrink-0 place-items-center *:size-4">{endOf(row)?.mark ?? mark}</span>
           <span className="min-w-0 flex-1">
             <span className="block truncate">{row.title || t('common.untitled')}</span>
             <span className="text-faint block truncate text-sm">{describe(row).filter(Boolean).join(' · ')}</span>
