@@ -121,6 +121,18 @@ it('keeps the link of a chain while a session holds it, and revokes it for all',
   expect(shares.size).toBe(0);
 });
 
+it('ends the link of a deleted session later, where the viewer could not be reached', async () => {
+  const id = await chat();
+  await engine.manager.shareToViewer(id);
+  refusals.DELETE = 503;
+  await engine.manager.deleteSession(id);
+  await engine.manager.engine.sharing.closeOpenLinks();
+  expect(shares.size).toBe(1);
+  refusals = {};
+  await engine.manager.engine.sharing.closeOpenLinks();
+  expect(shares.size).toBe(0);
+});
+
 it('answers failures in words, and is not busy afterwards', async () => {
   const { manager } = engine;
   const id = await chat();

@@ -7,6 +7,7 @@ import { getWorkspaceAllowedDirs } from '../../domain/workspaces.ts';
 import type { SessionRecords } from '../records/records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { OpenLinks } from './open-links.ts';
 import { buildShareBody, type ShareBody } from './share-body.ts';
 import { ShareViewer, type Share } from './viewer.ts';
 
@@ -24,6 +25,10 @@ const recordedScopeOf = ({ shareMode, sharedMessageIds }: ManagedSession): Share
 export class SessionSharing {
   readonly #engine: SessionRecords;
   readonly #viewer: ShareViewer;
+  readonly #openLinks = new OpenLinks(async (share) => {
+    // The deletion may have failed too, and the session is there again.
+    if (!this.#holders(share).length) await this.#viewer.revoke(share);
+  });
 
   constructor(engine: SessionRecords, viewerUrl?: string) {
     this.#engine = engine;
@@ -89,8 +94,14 @@ export class SessionSharing {
       // The session's folder may turn out to stay, and the session with it.
       this.#engine.events.emit(session, 'session_unshared', {});
     } catch (error) {
-      sessionLogger().warn(`The share of deleted session ${session.id} was not revoked:`, error);
+      sessionLogger().warn(`The share of deleted session ${session.id} was not revoked yet:`, error);
+      this.#openLinks.add(share);
     }
+  }
+
+  /** Tries once more to end the links of sessions that are gone. */
+  closeOpenLinks(): Promise<void> {
+    return this.#openLinks.closeAll();
   }
 
   async #operate(sessionId: string, run: (session: ManagedSession) => Promise<ShareResult>): Promise<ShareResult> {

@@ -43,6 +43,8 @@ export class ShareViewer {
 
   async revoke(share: Share, limitMs = REVOKE_LIMIT_MS): Promise<void> {
     const response = await fetch(addressOf(share), { method: 'DELETE', signal: AbortSignal.timeout(limitMs) });
+    // Gone already, as an expired one is.
+    if (response.status === 404 || response.status === 410) return void (await response.body?.cancel());
     await check(response, 'Revoke', say('engine.share.revokeFailed').words);
     await response.body?.cancel();
   }
