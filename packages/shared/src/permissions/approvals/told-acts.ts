@@ -39,6 +39,9 @@ const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S
 const SENDS_OFF =
   /^(?!git )\S+(?: -\S+)*(?: [\w:]+)?(?: -\S+)* (?:(?:publish|upload)\w*|push|release|deploy|destroy)(?: |$)/i;
 
+/** As "./build.sh", and not what was installed in the project: ".venv/bin/aws". */
+const OWN_SCRIPT = /^(?!\/|.*(?:node_modules|(?:^|\/)\.\w)).*\//;
+
 /** Behind these stands the program that is meant. Where the project has none of that name, npx and others fetch one. */
 const STARTS_OWN =
   /^(?:npx|pnpx|bunx|(?:npm|pnpm|yarn|bun) (?:exec|x|dlx))(?: (?:-y|--yes|--no|--no-install|--))* (?=(\S+))/;
@@ -75,9 +78,8 @@ const LOOKS_LIKE_FILE = /^[^=]*[/.][^=]*$/;
 export function actOf(program: SimpleCommand, folders: readonly string[]): string | undefined {
   const args = argumentsOf(program).map(({ value }) => value);
   const line = [commandBaseName(program.name), ...args].join(' ');
-  // A script of the project says what its options do.
-  const isOption = (arg: string) => program.name.includes('/') && arg.startsWith('-');
   const exists = (name: string) => folders.some((folder) => existsSync(resolve(folder, name)));
-  const isPlain = (arg: string) => isOption(arg) || (LOOKS_LIKE_FILE.test(arg) && exists(arg));
-  return args.every(isPlain) || staysHere(line, folders) || READS.test(line) ? undefined : line;
+  const isPlain = (arg: string) => LOOKS_LIKE_FILE.test(arg) && exists(arg);
+  const isOwn = OWN_SCRIPT.test(program.name) && !SENDS_OFF.test(line);
+  return isOwn || args.every(isPlain) || staysHere(line, folders) || READS.test(line) ? undefined : line;
 }

@@ -163,6 +163,8 @@ function checkLoop({ name, wordlist = [], body, pos, end }: For, walk: Walk): Fi
   const [start, last] = [wordlist[0]?.pos ?? end, wordlist.at(-1)?.end ?? end];
   const isPlain =
     LOOP_NAME.test(name.text) &&
+    // The inner loop would leave its last value to the rest of the outer one.
+    !walk.values.has(name.text) &&
     values.length <= MOST_ROUNDS &&
     values.every(({ text }) => LOOP_VALUE.test(text)) &&
     /^for[ \t]+\w+[ \t]+in[ \t]+$/.test(source.slice(pos, start)) &&
