@@ -76,11 +76,19 @@ export function colleagueSlug(root: string, name: string): string {
   return findFreeName(root, 'colleague', base, (id) => deleted.includes(id));
 }
 
+const LISTS = ['sources', 'skills', 'files'] as const;
+
+/** Something else in the place of a list reads as an empty one. */
+function hasLists(root: string, id: string): boolean {
+  const stored = tryReadJsonFileSync(fileOf(root, id));
+  return isRecord(stored) && LISTS.every((name) => stored[name] === undefined || Array.isArray(stored[name]));
+}
+
 /** Null for a damaged file too; its id stays taken, so it is never written over. */
 export function readColleague(root: string, id: string): Colleague | null {
   if (!isRecordOurs(root, 'colleague', requireStorableId(id))) return null;
   const stored = Stored.safeParse(tryReadJsonFileSync(fileOf(root, id))).data;
-  if (!stored) notePassedOverFile(fileOf(root, id));
+  if (!stored || !hasLists(root, id)) notePassedOverFile(fileOf(root, id));
   if (!stored) return null;
   const files = stored.files.map((path) => (isAbsolute(path) ? openPath(root, path) : path));
   return tidy({ ...stored, files }, id);

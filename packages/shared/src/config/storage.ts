@@ -1,5 +1,5 @@
 import { existsSync, rmSync } from 'node:fs';
-import { basename, dirname } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
@@ -9,6 +9,7 @@ import { filesIn } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
 import { isWorkspaceAway, noteWorkspaceAway, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
@@ -16,6 +17,7 @@ import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
+import { holdsNothing } from '../workspaces/read-to-change.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveProxyPasswordsToStore, moveTokensToStore } from './secrets/tokens.ts';
@@ -61,6 +63,9 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
   if (!isValidWorkspace(rootPath) && mayRestoreFiles(rootPath)) {
+    // A power cut can leave settings with nothing in them, which pass for somebody else's.
+    const settings = join(rootPath, 'config.json');
+    if (holdsNothing(settings)) notePassedOverFile(settings);
     try {
       createWorkspaceAtPath(rootPath, entry.name || basename(rootPath));
     } catch (error) {

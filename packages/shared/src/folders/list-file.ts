@@ -29,6 +29,7 @@ export function readList<T>({ root, reader, name }: FolderFile): T[] {
     const list = readJsonFileSync(path);
     if (!isList(list)) throw new Error('It holds no list');
     const folders = list.filter(isRecord).filter(({ id }) => typeof id === 'string');
+    if (folders.length < list.length) notePassedOverFile(path);
     // People and agents edit the file, and a name that is none would take the list down that the folder stands in.
     return folders.map((folder) => ({ ...folder, name: readName(folder.name, '') })) as T[];
   } catch (error) {

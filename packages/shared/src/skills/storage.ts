@@ -71,7 +71,9 @@ export function loadWorkspaceSkills(root: string): LoadedSkill[] {
 export function loadAllSkills(root: string, projectRoot?: string | null): LoadedSkill[] {
   const key = `${root}::${projectRoot ?? ''}`;
   const projectSkills = projectRoot && join(projectRoot, PROJECT_AGENT_SKILLS_DIR);
-  const stamp = [GLOBAL_AGENT_SKILLS_DIR, projectSkills].map((folder) => folder && stampOfTier(folder)).join('\n\n');
+  const others = [GLOBAL_AGENT_SKILLS_DIR, projectSkills].map((folder) => folder && stampOfTier(folder));
+  // A list that was read while the workspace's drive was away holds no longer than that.
+  const stamp = [stampOfFile(getWorkspaceSkillsPath(root)), ...others].join('\n\n');
   const cached = cache.get(key);
   if (cached?.stamp === stamp && Date.now() - cached.builtAt < SKILLS_CACHE_TTL) return cached.skills;
   const tiers = [

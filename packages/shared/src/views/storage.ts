@@ -54,7 +54,9 @@ export function loadViewsConfig(root: string): ViewsConfig {
   const path = placeOf(root, VIEWS_FILE);
   if (!existsSync(path)) return migrateFromSmartLabels(root) ?? seedViews(root);
   try {
-    return readJsonFileSync(path) as ViewsConfig;
+    const config = readJsonFileSync(path);
+    if (!isSound(config)) notePassedOverFile(path);
+    return config as ViewsConfig;
   } catch (error) {
     debug('[loadViewsConfig] Failed to parse config:', error);
     notePassedOverFile(path);

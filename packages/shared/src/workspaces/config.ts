@@ -6,6 +6,7 @@ import type { WorkspaceConfig, WorkspaceDefaults } from '../config/types.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readName } from '../utils/read-name.ts';
 import { placeToWrite } from './branches.ts';
 import { openPath, storePath } from './inside.ts';
@@ -22,11 +23,12 @@ export function isValidWorkspace(rootPath: string): boolean {
 export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
   try {
     const config = readJsonFileSync(configPath(rootPath));
-    if (!isRecord(config)) return null;
+    if (!isRecord(config)) throw new Error('It holds no settings');
     const { defaults, ...stored } = config as unknown as WorkspaceConfig;
     const rest = { ...stored, name: readName(stored.name, extractWorkspaceSlugFromPath(rootPath, '')) };
     return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(rootPath, defaults) } : rest;
   } catch {
+    notePassedOverFile(configPath(rootPath));
     return null;
   }
 }

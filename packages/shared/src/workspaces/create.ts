@@ -25,6 +25,9 @@ import { extractWorkspaceSlugFromPath, generateSlug } from './slug.ts';
 export function createWorkspaceAtPath(rootPath: string, name: string, defaults?: WorkspaceDefaults): WorkspaceConfig {
   const existing = loadWorkspaceConfig(rootPath);
   const config = existing ?? makeWorkspaceConfig(name, defaults);
+  makeFolder(rootPath);
+  // From here on this is the workspace, whatever was in its place before.
+  noteWorkspaceFolder(rootPath);
   if (!existing) passDeadLinks(rootPath);
   for (const getPath of [getWorkspaceSourcesPath, getWorkspaceSkillsPath]) makeFolder(getPath(rootPath));
   makeSessionsFolder(rootPath);

@@ -96,10 +96,10 @@ const automationsForm = jsonForm({
 });
 
 /** A record that holds one list, or something else in its place by mistake. */
-const listForm = (name: string, fits: (entry: Stored) => boolean): Form =>
+const listForm = (name: string, fits: (entry: Stored) => boolean, ...others: string[]): Form =>
   jsonForm({
     fits: ofRecord((stored) =>
-      Array.isArray(stored[name]) ? ofList(fits)(stored[name]) : hasOnly(stored, ['version', name]),
+      Array.isArray(stored[name]) ? ofList(fits)(stored[name]) : hasOnly(stored, ['version', name, ...others]),
     ),
     traces: new RegExp(`"${name}"`),
     fields: ['version'],
@@ -138,7 +138,7 @@ export const FILE_FORMS = {
   'automations.json': automationsForm,
   'triggers.json': triggersForm,
   'views.json': viewsForm,
-  'statuses/config.json': listForm('statuses', hasId),
+  'statuses/config.json': listForm('statuses', hasId, 'defaultStatusId'),
   'labels/config.json': (text, name) => labelsForm(text, name) || /"smartLabels"\s*:\s*\[/.test(text),
   'folders.json': foldersForm,
   'project-folders.json': foldersForm,

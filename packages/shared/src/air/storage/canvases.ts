@@ -4,6 +4,7 @@ import { atomicWriteFileSync, readTextFile, stampOfFile, tryReadJsonFileSync } f
 import { isRecord } from '../../utils/is-record.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
+import { notePassedOverFile } from '../../utils/disk/passed-over-files.ts';
 import { readForChange } from '../../utils/disk/read-for-change.ts';
 import { openPath } from '../../workspaces/inside.ts';
 import { canvasForm } from '../../workspaces/forms.ts';
@@ -59,7 +60,9 @@ function readMarks(root: string, id: string): Partial<AirCanvas> {
 
 function readSummary(root: string, id: string): AirCanvasSummary {
   const stored = tryReadJsonFileSync(fileOf(root, id));
-  const canvas = isStoredCanvas(stored) ? toCanvas(stored, id, 0) : salvage(root, id);
+  const isSound = isStoredCanvas(stored);
+  if (!isSound) notePassedOverFile(fileOf(root, id));
+  const canvas = isSound ? toCanvas(stored, id, 0) : salvage(root, id);
   const { name, icon, updatedAt, deletedAt } = canvas;
   return compact({ id, name, icon, updatedAt, blockCount: countCanvasNodes(canvas), deletedAt });
 }

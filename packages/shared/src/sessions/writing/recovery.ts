@@ -1,6 +1,8 @@
 import { statSync } from 'node:fs';
 import { say, tell } from '../../i18n/say.ts';
 import { readLines } from '../../utils/disk/json-lines.ts';
+import { noteSetAsideFile } from '../../utils/disk/json-store.ts';
+import { notePassedOverFile } from '../../utils/disk/passed-over-files.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { isRecordOurs } from '../../workspaces/records.ts';
 import { createSessionHeader } from '../format/header.ts';
@@ -42,6 +44,7 @@ export function headerOfUnreadable(
 ): (SessionHeader & Pick<SessionMetadata, 'isUnreadable'>) | undefined {
   const stats = statSync(getSessionPath(root, id), { throwIfNoEntry: false });
   if (!stats) return undefined;
+  notePassedOverFile(getSessionFilePath(root, id));
   const time = Math.trunc(stats.mtimeMs);
   const fields = { id, workspaceRootPath: root, createdAt: time, lastUsedAt: time, lastMessageAt: time };
   const header = createSessionHeader({ ...fields, messages: [], tokenUsage: { ...DEFAULT_TOKEN_USAGE } });
@@ -54,8 +57,9 @@ function rebuild(root: string, id: string, file: string): SessionFileContent | u
   const messages = parseMessages(lines, folder).filter((message) => message.id && message.type);
   if (messages.length === 0) return undefined;
   const lastUsedAt = Math.trunc(statSync(file).mtimeMs);
-  const { content, said } = tell({ content: say('engine.notice.rebuilt', { path: keepUnreadableFile(file) ?? '' }) });
-  console.warn(`[sessions] ${content}`);
+  const copy = keepUnreadableFile(file) ?? '';
+  noteSetAsideFile({ path: file, copy });
+  const { content, said } = tell({ content: say('engine.notice.rebuilt', { path: copy }) });
   const notice: StoredMessage = { id: `recovered-${lastUsedAt}`, type: 'info', content, said, timestamp: lastUsedAt };
   const session: StoredSession = {
     ...salvageFields(expandSessionPath(lines[0]!, folder)),

@@ -1,10 +1,14 @@
-import { accessSync, constants, existsSync, mkdirSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { requireWorkspacePresent, workspacesAbove } from './workspace-presence.ts';
 
 /** With those above it. Answers the first one that was missing. */
 export function makeFolder(path: string): string | undefined {
+  if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return undefined;
+  // The innermost: a workspace can lie in another one.
+  const root = workspacesAbove(path).toSorted((a, b) => b.length - a.length)[0];
   try {
-    return mkdirSync(path, { recursive: true });
+    return root === undefined ? mkdirSync(path, { recursive: true }) : makeBelow(root, path);
   } catch (error) {
     // Of a drive that can only be read, Node says that the folder doesn't exist.
     let above = dirname(path);
@@ -12,4 +16,20 @@ export function makeFolder(path: string): string | undefined {
     accessSync(above, constants.W_OK);
     throw error;
   }
+}
+
+/** Never the workspace itself: if its drive goes away in this moment, a new one would stand in its empty place. */
+function makeBelow(root: string, path: string): string | undefined {
+  requireWorkspacePresent(root);
+  const missing: string[] = [];
+  for (let folder = path; folder !== root && !existsSync(folder); folder = dirname(folder)) missing.unshift(folder);
+  for (const folder of missing) {
+    try {
+      mkdirSync(folder);
+    } catch (error) {
+      // Another process was faster.
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+  return missing[0];
 }

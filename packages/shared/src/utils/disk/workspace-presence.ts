@@ -1,11 +1,15 @@
-import { existsSync, statSync } from 'node:fs';
+import { existsSync, readFileSync, statSync } from 'node:fs';
 import { join, sep } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { OWN_FOLDER } from '@velto/core/paths';
+import { isRecord } from '../is-record.ts';
 import { EngineError, type EngineText, say } from '../../i18n/say.ts';
 
 interface Seen {
   folder: string | undefined;
   hasChats: boolean;
+  /** From its settings. The one in the list of workspaces is another. */
+  ids: string[];
 }
 
 /** What stood at each path when this process last found a workspace there. */
@@ -23,24 +27,40 @@ function identityOf(root: string): string | undefined {
   }
 }
 
-export const noteWorkspaceFolder = (root: string): void =>
-  void seen.set(root, { folder: identityOf(root), hasChats: hasChats(root) });
+const settingsOf = (root: string): string[] => ['', OWN_FOLDER].map((folder) => join(root, folder, 'config.json'));
+
+/** A repository may have settings of this name, with an id of their own. */
+const readIds = (root: string): string[] =>
+  settingsOf(root).flatMap((path) => {
+    // Reading a pipe of that name would hold up everything for good.
+    const isFile = statSync(path, { throwIfNoEntry: false })?.isFile();
+    const settings = isFile && attempt(() => JSON.parse(readFileSync(path, 'utf8')) as unknown);
+    return isRecord(settings) && typeof settings.id === 'string' ? settings.id : [];
+  });
+
+export function noteWorkspaceFolder(root: string): void {
+  const [folder, before] = [identityOf(root), seen.get(root)];
+  const isKnown = before?.folder === folder && before?.ids.length;
+  seen.set(root, { folder, hasChats: hasChats(root), ids: isKnown ? before.ids : readIds(root) });
+}
 
 /** For one whose drive was away already when this process began. */
-export const noteWorkspaceAway = (root: string): void => void seen.set(root, { folder: 'away', hasChats: false });
+export const noteWorkspaceAway = (root: string): void =>
+  void seen.set(root, { folder: 'away', hasChats: false, ids: [] });
 
 /** As at a start; for tests, which use one path for many workspaces. */
 export const forgetWorkspaceFolders = (): void => seen.clear();
 
 /**
  * The workspace was here and has been moved, or its drive has gone. A folder that some save has made in its place
- * meanwhile is not the workspace, and neither is a fresh clone, which has no chats.
+ * meanwhile is not the workspace, and neither is a fresh clone, which has no chats, or another workspace.
  */
 export function isWorkspaceAway(root: string): boolean {
   const before = seen.get(root);
   if (!before || before.folder === identityOf(root)) return false;
-  const isWorkspace = ['', OWN_FOLDER].some((folder) => existsSync(join(root, folder, 'config.json')));
-  return !isWorkspace || (before.hasChats && !hasChats(root));
+  if (!settingsOf(root).some((path) => existsSync(path)) || (before.hasChats && !hasChats(root))) return true;
+  const ids = readIds(root);
+  return before.ids.length > 0 && ids.length > 0 && !ids.some((id) => before.ids.includes(id));
 }
 
 export const describeAway = (root: string): EngineText => say('engine.folder.workspaceAway', { path: root });
@@ -57,5 +77,8 @@ export function requirePlaceNotTaken(root: string): void {
 
 /** As `requireWorkspacePresent`, for who knows only the path of what lies in the workspace. */
 export function requirePresentAbove(path: string): void {
-  for (const root of seen.keys()) if (path.startsWith(root + sep)) requireWorkspacePresent(root);
+  for (const root of workspacesAbove(path)) requireWorkspacePresent(root);
 }
+
+export const workspacesAbove = (path: string): string[] =>
+  [...seen.keys()].filter((root) => path.startsWith(root + sep));
