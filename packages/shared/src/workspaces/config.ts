@@ -25,6 +25,7 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
     const config = readJsonFileSync(configPath(rootPath));
     if (!isRecord(config)) throw new Error('It holds no settings');
     const { defaults, ...stored } = config as unknown as WorkspaceConfig;
+    if (defaults && !isRecord(defaults)) notePassedOverFile(configPath(rootPath));
     const rest = { ...stored, name: readName(stored.name, extractWorkspaceSlugFromPath(rootPath, '')) };
     return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(rootPath, defaults) } : rest;
   } catch {

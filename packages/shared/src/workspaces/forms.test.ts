@@ -50,7 +50,9 @@ it.each([
     'flow',
     'steps: # two\n- # first\n  mine: 1\n  id: a\n  inputs:\n    - b: 1\n  prompt: |\n    Look: here\nmine: 1\n',
   ],
+  ['flow', 'version: 1\nid: report\ntitle: Report\nrevis'],
   ['task', 'id: tidy\nnodes: ['],
+  ['task', 'id: tidy\ntitle: Tidy\ngoal: Order\nrunner: conduct\nnodes:\n  - id: a\n'],
   ['canvas', '{"blocks": [{"id": "a", "x": 1}]}'],
   ['session', '{"id":"260228-high-comet","workspaceRootPath":"~/shop","preview":"cut o'],
 ])('%s: %s is ours', (name, text) => expect(FORMS[name]!(text, 'shop')).toBe(true));

@@ -210,7 +210,9 @@ export const canvasForm = jsonForm({
 });
 
 const YAML_FIELD = /(?:^|[\s{,])["']?([\p{L}\p{N}_-]+)["']?\s*:(?=\s|$)/gmu;
-const PLAN_FIELDS = words('version id title description revision goal project cwd steps nodes');
+const PLAN_FIELDS = words('version id title description revision goal project cwd runner token_budget steps nodes');
+/** The beginning of a file that was cut off before its list. */
+const PLAN_HEAD = words('id title');
 
 const STEP_FIELDS = words(`id title prompt kind model llmConnection permissionMode labels sources skills attachments
   depends_on inputs outputs when trigger retry timeout`);
@@ -245,8 +247,11 @@ function yamlForm(list: string): Form {
   const inLines = new RegExp(`^${list}\\s*:\\s*(?:#.*)?$`);
   return (text) => {
     const fields = new Set(Array.from(text.matchAll(YAML_FIELD), ([, field]) => field!));
-    if (!fields.has(list)) return saysNothing(text);
-    if ([...fields].every((field) => PLAN_FIELDS.includes(field))) return true;
+    const isPlan = [...fields].every((field) => PLAN_FIELDS.includes(field));
+    const isHead =
+      isPlan && PLAN_HEAD.every((field) => fields.has(field)) && (fields.has('version') || fields.has('goal'));
+    if (!fields.has(list)) return isHead || saysNothing(text);
+    if (isPlan) return true;
     // Other files speak of prompts too: those of a form, or in the text of a script.
     if (!fields.has('prompt') || inBrackets.test(text)) return fields.has('prompt');
     const lines = text.split('\n');
