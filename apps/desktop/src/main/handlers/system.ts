@@ -90,7 +90,7 @@ export function registerSystemGuiHandlers(
 }
 
 function registerUpdates(server: RpcServer, updates: UpdateService, windows: WindowManager): void {
-  server.handle(UPDATE.CHECK, () => updates.checkForUpdates());
+  server.handle(UPDATE.CHECK, () => updates.checkForUpdates({ isAsked: true }));
   server.handle(UPDATE.GET_INFO, () => updates.getUpdateInfo());
   server.handle(UPDATE.INSTALL, async () => {
     if (await windows.mayQuit()) await updates.installUpdate();

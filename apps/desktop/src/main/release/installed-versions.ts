@@ -34,9 +34,14 @@ export class InstalledVersions {
     return readReleaseRecord(this.folderOf(version))?.version === version;
   }
 
-  /** The newest one after the installed version, but none whose last start showed no window. */
+  /** Its last start showed no window. */
+  hasFailed(version: string): boolean {
+    return existsSync(this.#noteOf(version));
+  }
+
+  /** The newest one after the installed version that starts here. */
   choose(installed: string): string | undefined {
-    return this.#newestFirst().find((version) => isNewer(version, installed) && !existsSync(this.#noteOf(version)));
+    return this.#newestFirst().find((version) => isNewer(version, installed) && !this.hasFailed(version));
   }
 
   noteStart(version: string): void {

@@ -86,6 +86,14 @@ it('downloads a newer release once, for the next start, and installs it once', a
   expect([restart.mock.calls.length, versions.choose('1.9.0')]).toEqual([1, '1.10.0']);
 });
 
+it('offers a version that could not start here only to a user who asks', async () => {
+  publish('1.10.0');
+  await check();
+  versions.noteStart('1.10.0');
+  expect(await updates.checkForUpdates()).toMatchObject({ available: false, downloadState: 'idle' });
+  expect(await updates.checkForUpdates({ isAsked: true })).toMatchObject({ available: true, downloadState: 'ready' });
+});
+
 it('still offers a finished download when a later check fails', async () => {
   publish('1.10.0');
   await check();

@@ -24,6 +24,12 @@ type LaunchCheckResult =
   | { action: 'skipped'; reason: 'dismissed'; version: string }
   | { action: 'ready' | 'downloading'; version: string };
 
+interface CheckOptions {
+  autoDownload?: boolean;
+  /** By the user, who may want to try once more what has failed to start. */
+  isAsked?: boolean;
+}
+
 /** Finds a newer release and unpacks it in the background; the next start runs it. */
 export class UpdateService {
   readonly #host: UpdateHost;
@@ -44,10 +50,10 @@ export class UpdateService {
   }
 
   /** Never fails, and doesn't wait for the download. */
-  async checkForUpdates({ autoDownload = true } = {}): Promise<UpdateInfo> {
+  async checkForUpdates(options: CheckOptions = {}): Promise<UpdateInfo> {
     const { feed } = this.#host;
     if (feed && !['downloading', 'installing'].includes(this.#info.downloadState)) {
-      this.#checking ??= this.#check(feed, autoDownload)
+      this.#checking ??= this.#check(feed, options)
         .catch((error: unknown) => this.#fail('Update check failed', error))
         .finally(() => (this.#checking = undefined));
       await this.#checking;
@@ -96,7 +102,7 @@ export class UpdateService {
     this.#stopped.abort();
   }
 
-  async #check(feed: NonNullable<UpdateHost['feed']>, autoDownload: boolean): Promise<void> {
+  async #check(feed: NonNullable<UpdateHost['feed']>, { autoDownload = true, isAsked }: CheckOptions): Promise<void> {
     const { currentVersion, versions } = this.#host;
     this.#tidying ??= versions.tidy(currentVersion).catch((error) => autoUpdateLog.warn('Old versions stay', error));
     await this.#tidying;
@@ -106,7 +112,8 @@ export class UpdateService {
     const latestVersion = manifest.version;
     const file = findReleaseFile(manifest);
     // The signature of an old manifest stays valid, and so would the holes of its release.
-    if (!file || !isNewer(latestVersion, currentVersion)) {
+    const isOffered = file && isNewer(latestVersion, currentVersion) && (isAsked || !versions.hasFailed(latestVersion));
+    if (!isOffered) {
       return this.#change({ available: false, latestVersion, downloadState: 'idle' });
     }
     autoUpdateLog.info(`Update available: ${currentVersion} → ${latestVersion}`);
