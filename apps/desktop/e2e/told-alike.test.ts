@@ -59,6 +59,7 @@ test('a window and a phone say of a task what its run says, in its tile and its 
   const begun = answerWithoutEnd();
   await button(tile(page), 'Run').click();
   await agreeOn('3/4');
+  for (const window of windows) await button(tile(window), 'Change status: Running').waitFor();
   for (const window of windows) await button(tile(window), 'letter').click();
   for (const window of windows) await window.getByRole('group', { name: 'Latest run' }).getByText('Running').waitFor();
   for (const window of windows) await button(window.getByRole('dialog'), 'Close').click();

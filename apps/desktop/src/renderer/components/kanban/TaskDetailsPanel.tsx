@@ -7,6 +7,7 @@ import { Button } from '../ui/button.tsx';
 import { toast } from '../ui/toaster.tsx';
 import { Age, formatCost, ModelChip, ProjectTag, StatusBadge, TaskMarks } from './chips/chips.tsx';
 import { SubtaskRow } from './chips/subtasks.tsx';
+import { useRunLabel } from './results/state-pills.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from './types.ts';
 
 interface TaskDetailsPanelProps {
@@ -34,6 +35,7 @@ function Details({ task, lookups, actions, children }: TaskDetailsPanelProps & {
   const { lastMessageAt = 0, messageCount = 0, costUsd = 0, subtasks, subtaskTotal } = task;
   const status = lookups.statusesById.get(task.statusId);
   const project = lookups.projectsById.get(task.projectId ?? '');
+  const runLabel = useRunLabel(task);
   return (
     <div className="flex flex-col gap-4 overflow-y-auto p-4">
       <div className="flex items-center gap-2">
@@ -41,7 +43,7 @@ function Details({ task, lookups, actions, children }: TaskDetailsPanelProps & {
         <DrawerTitle className="text-lg wrap-anywhere">{task.title}</DrawerTitle>
       </div>
       <div className="flex flex-wrap items-center gap-3">
-        {status && <StatusBadge status={status} />}
+        {status && <StatusBadge status={status} label={runLabel} />}
         {project && <ProjectTag project={project} />}
         <ModelChip model={task.model} />
       </div>

@@ -13,7 +13,7 @@ import { MoreMenuTrigger } from '../../ui/lists/more-menu-trigger.tsx';
 import { Popover, PopoverContent } from '../../ui/popover.tsx';
 import { Age, formatCost, ModelChip, StatusBadge, TaskMarks, tint } from '../chips/chips.tsx';
 import { SubtaskProgress, SubtaskRow } from '../chips/subtasks.tsx';
-import { StatePill } from '../results/state-pills.tsx';
+import { StatePill, useRunLabel } from '../results/state-pills.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from '../types.ts';
 import { AddSubtask, type ModelChoices } from './composers.tsx';
 
@@ -30,9 +30,10 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
   const { t } = useTranslation();
   const [anchor, setAnchor] = useState<Element>();
   const labelOf = useStatusLabel();
+  const runLabel = useRunLabel(task);
   const status = lookups.statusesById.get(task.statusId);
   if (!status) return null;
-  const badge = <StatusBadge status={status} live={live} />;
+  const badge = <StatusBadge status={status} live={live} label={runLabel} />;
   if (!actions?.onChangeStatus) return badge;
   const select = (statusId: string) => {
     setAnchor(undefined);
@@ -44,7 +45,7 @@ function StatusPicker({ task, lookups, actions, live }: TaskTileProps & { live: 
         type="button"
         data-no-dnd="true"
         aria-haspopup="listbox"
-        aria-label={`${t('kanban.changeStatus')}: ${labelOf(status)}`}
+        aria-label={`${t('kanban.changeStatus')}: ${runLabel ?? labelOf(status)}`}
         className="flex min-w-0 rounded-full"
         onClick={({ currentTarget }) => setAnchor(currentTarget)}
       >
@@ -149,6 +150,7 @@ function Footer({ task, actions, models }: TaskTileProps) {
 
 export function TaskTile(props: TaskTileProps) {
   const { task, lookups, treatment, actions } = props;
+  const runLabel = useRunLabel(task);
   const live = useAtomValue(kanbanLivePulseAtom) && Boolean(task.isProcessing);
   const color = lookups.projectsById.get(task.projectId ?? '')?.color;
   const open = ({ target, currentTarget }: MouseEvent) => {
@@ -181,7 +183,7 @@ export function TaskTile(props: TaskTileProps) {
         </div>
         <div className="flex flex-wrap items-center gap-x-2 gap-y-1">
           <StatusPicker {...props} live={live} />
-          {task.openRun && <StatePill state={task.openRun} />}
+          {task.openRun && !runLabel && <StatePill state={task.openRun} />}
           <ModelChip short model={task.model} />
         </div>
         <Subtasks {...props} />

@@ -16,7 +16,16 @@ export const Dot = ({ color }: { color?: string }) => (
   <span aria-hidden className="bg-ghost size-2 shrink-0 rounded-full" style={{ background: color }} />
 );
 
-export function StatusBadge({ status, live = false }: { status: SessionStatus; live?: boolean }) {
+/** `label` stands in place of the status's own. */
+export function StatusBadge({
+  status,
+  live = false,
+  label,
+}: {
+  status: SessionStatus;
+  live?: boolean;
+  label?: string;
+}) {
   const labelOf = useStatusLabel();
   const color = status.resolvedColor;
   return (
@@ -27,7 +36,7 @@ export function StatusBadge({ status, live = false }: { status: SessionStatus; l
       <span aria-hidden className="relative size-1.5 shrink-0 rounded-full" style={{ background: color }}>
         {live && <span className="absolute inset-0 rounded-full bg-inherit motion-safe:animate-ping" />}
       </span>
-      <span className="truncate">{labelOf(status)}</span>
+      <span className="truncate">{label ?? labelOf(status)}</span>
     </span>
   );
 }

@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
+import type { KanbanTask } from '../types.ts';
 
 export const TONES = {
   good: 'bg-success/12 text-success-ink',
@@ -28,6 +29,16 @@ const PILLS = new Map(
 
 export const resolveNodeStatePill = (state: string): { className: string; labelKey?: string } =>
   PILLS.get(state) ?? { className: TONES.neutral };
+
+/**
+ * A task whose run has begun is "To do" only because most workspaces have no status for work in progress. Answers what
+ * its status badge says instead.
+ */
+export function useRunLabel({ openRun, statusId }: Pick<KanbanTask, 'openRun' | 'statusId'>): string | undefined {
+  const { t } = useTranslation();
+  const { labelKey } = resolveNodeStatePill(openRun ?? '');
+  return labelKey && statusId === 'todo' ? t(labelKey) : undefined;
+}
 
 export function StatePill({ state }: { state: string }) {
   const { t } = useTranslation();

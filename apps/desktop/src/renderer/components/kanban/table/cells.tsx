@@ -2,7 +2,7 @@ import { IconButton } from '@velto/ui';
 import { MessageSquare } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { Age, ModelChip, ProjectTag, StatusBadge, TaskMarks } from '../chips/chips.tsx';
-import { StatePill } from '../results/state-pills.tsx';
+import { StatePill, useRunLabel } from '../results/state-pills.tsx';
 import type { KanbanTask, TaskActions, TaskLookups } from '../types.ts';
 import { subtaskLabel, type ColumnId } from './table-model.ts';
 
@@ -10,6 +10,7 @@ import { subtaskLabel, type ColumnId } from './table-model.ts';
 export function TaskCell({ column, task, lookups }: { column: ColumnId; task: KanbanTask; lookups: TaskLookups }) {
   const status = lookups.statusesById.get(task.statusId);
   const project = lookups.projectsById.get(task.projectId ?? '');
+  const runLabel = useRunLabel(task);
   switch (column) {
     case 'title':
       return (
@@ -23,9 +24,9 @@ export function TaskCell({ column, task, lookups }: { column: ColumnId; task: Ka
     case 'status':
       return (
         <>
-          {status && <StatusBadge status={status} />}
+          {status && <StatusBadge status={status} label={runLabel} />}
           {/* What waits is marked beside the title, and the column is narrow. */}
-          {task.openRun && task.openRun !== 'waiting' && <StatePill state={task.openRun} />}
+          {task.openRun && !runLabel && task.openRun !== 'waiting' && <StatePill state={task.openRun} />}
         </>
       );
     case 'project':
