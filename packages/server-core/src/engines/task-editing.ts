@@ -4,6 +4,7 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import type { TaskCreateRequest, TaskCreateResult, TaskGetResult } from '@velto/shared/protocol/tasks';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
 import { parseTaskYaml, saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
+import { unasked } from '@velto/shared/utils/disk/awaited-writes';
 import { wholeOrNot } from '@velto/shared/utils/disk/whole-or-not';
 import { openPath } from '@velto/shared/workspaces/inside';
 import { EngineError, say } from '@velto/shared/i18n/say';
@@ -83,7 +84,8 @@ export async function createTask(
   if (given && before) await updateOrchestrator(sessions, given, before, spec);
   const warn = (step: string) => (error: unknown) =>
     void sessionLogger().warn(`${step} failed for orchestrator`, sessionId, error);
-  const label = await sessions.applyTaskLabel(sessionId).catch(warn('applyTaskLabel'));
+  // The task is there without its label, so a full drive must not have it pass for one that could not be made.
+  const label = await unasked(() => sessions.applyTaskLabel(sessionId)).catch(warn('applyTaskLabel'));
   if (spec.sources?.length) await sessions.setSessionSources(sessionId, spec.sources).catch(warn('setSessionSources'));
   return { slug: spec.id, orchestratorSessionId: sessionId, validation, yaml, taskLabelId: label?.labelId };
 }
