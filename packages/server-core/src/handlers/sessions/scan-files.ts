@@ -57,7 +57,8 @@ async function scanFolder(folder: string, pause: ReturnType<typeof createPauses>
 
 /** Whether anything lies in a session's folder that the engine didn't put there, hidden files included. */
 export async function holdsOthersFiles(folder: string): Promise<boolean> {
-  const own = new Set(['session.jsonl', '.gitignore'].map((name) => join(folder, name)));
+  // A chat that was just made may still be on its way to the disk.
+  const own = new Set(['session.jsonl', 'session.jsonl.tmp', '.gitignore'].map((name) => join(folder, name)));
   for await (const entry of await opendir(folder, { recursive: true })) {
     const { name, parentPath } = entry;
     const isOwn =
