@@ -72,7 +72,10 @@ function compileWholeFirst(): Plugin {
   };
 }
 
-/** The main page holds its own style sheet: to fetch it takes as long as all else until something can be drawn. */
+/**
+ * The main page holds its own style sheet: to fetch it takes as long as all else until something can be drawn. It stands
+ * at the page's end, behind the first field, which people write in meanwhile.
+ */
 function stylesInPage(): Plugin {
   return {
     name: 'velto:styles-in-page',
@@ -82,27 +85,30 @@ function stylesInPage(): Plugin {
       handler(_options, bundle) {
         const page = bundle['index.html'];
         if (page?.type !== 'asset') return;
-        page.source = String(page.source).replace(/<link rel="stylesheet"[^>]* href="\.\/([^"]+)">/g, (link, name) => {
+        let sheets = '';
+        const rest = String(page.source).replace(/<link rel="stylesheet"[^>]* href="\.\/([^"]+)">/g, (link, name) => {
           const styles = bundle[name];
           if (styles?.type !== 'asset') return link;
           const text = String(styles.source).replaceAll('url(./', 'url(./assets/');
           // What is loaded later looks for the link, and would add the sheet once more.
-          return `<style>${text}</style>${link.replace('<link', '<link disabled')}`;
+          sheets += `<style>${text}</style>${link.replace('<link', '<link disabled')}`;
+          return '';
         });
+        page.source = rest.replace('</body>', () => `${sheets}</body>`);
       },
     },
   };
 }
 
-/**
- * The first window shows the main page without its script while the engines start: it looks the same, and the browser
- * has loaded everything by the time the page itself comes.
- */
-function startPage(): Plugin {
+/** A pane's browser begins with this while it gets to know the pane's page. */
+const EMPTY_PAGE = '<!doctype html><meta name="color-scheme" content="light dark"><title>Velto</title>';
+
+/** The main page loads while the engines start, and the canvas with it. */
+function canvasAhead(): Plugin {
   const folder = resolve(import.meta.dirname, 'dist/renderer');
   const canvasFiles = new Set<string>();
   return {
-    name: 'velto:start-page',
+    name: 'velto:canvas-ahead',
     apply: 'build',
     generateBundle(_options, bundle) {
       const chunks = Object.values(bundle).filter((file) => file.type === 'chunk');
@@ -114,14 +120,10 @@ function startPage(): Plugin {
       }
     },
     closeBundle() {
-      const page = readFileSync(join(folder, 'index.html'), 'utf8');
-      const script = /<script type="module" crossorigin src="([^"]+)"><\/script>/g;
-      const preload = (href: string) => `<link rel="modulepreload" crossorigin href="${href}">`;
-      const canvas = [...canvasFiles].map((name) => preload(`./${name}`)).join('');
-      writeFileSync(
-        join(folder, 'start.html'),
-        page.replace(script, preload('$1')).replace('</head>', `${canvas}</head>`),
-      );
+      const page = join(folder, 'index.html');
+      const links = [...canvasFiles].map((name) => `<link rel="modulepreload" crossorigin href="./${name}">`);
+      writeFileSync(page, readFileSync(page, 'utf8').replace('</body>', `${links.join('')}</body>`));
+      writeFileSync(join(folder, 'start.html'), EMPTY_PAGE);
     },
   };
 }
@@ -151,7 +153,7 @@ export default defineConfig({
     compileWholeFirst(),
     stylesInPage(),
     bridgeScript(),
-    startPage(),
+    canvasAhead(),
     pdfData(),
   ],
   resolve: {

@@ -9,12 +9,15 @@ import { startBareBrowser, startOurs } from '../lib/measuring/windows.ts';
 
 const ROUNDS = 5;
 
+const OWN = {
+  portFile: '.velto/browser/app/DevToolsActivePort',
+  isReady: `document.activeElement.closest('#root [data-editor]') !== null`,
+};
+
 const KINDS = {
-  own: {
-    start: startOurs,
-    portFile: '.velto/browser/app/DevToolsActivePort',
-    isReady: `document.activeElement.closest('#root [data-editor]') !== null`,
-  },
+  own: { ...OWN, start: (home: TestHome) => startOurs(home) },
+  /** As people start it. */
+  npm: { ...OWN, start: (home: TestHome) => startOurs(home, {}, ['npm', 'start']) },
   bare: {
     start: startBareBrowser,
     portFile: 'profile/DevToolsActivePort',
@@ -22,6 +25,7 @@ const KINDS = {
   },
 };
 
+type Kind = keyof typeof KINDS;
 type Measured = Record<'time' | 'processor', number>;
 
 /** How long a person with many chats waits until they can type, against the browser alone with an empty page. */
@@ -31,12 +35,16 @@ export default async function run(): Promise<string[]> {
 
 async function compareWith(chats: number): Promise<string> {
   const [ourHome, bareHome] = [makeTestHome(), makeTestHome()];
-  const rounds: { own: Measured; bare: Measured }[] = [];
+  const rounds: Record<Kind, Measured>[] = [];
   try {
     await seedConnection(ourHome, 'http://127.0.0.1:9');
     seedUsedHome(ourHome, { chats });
     for (let round = 0; round <= ROUNDS; round++) {
-      rounds.push({ bare: await measure('bare', bareHome), own: await measure('own', ourHome) });
+      rounds.push({
+        bare: await measure('bare', bareHome),
+        own: await measure('own', ourHome),
+        npm: await measure('npm', ourHome),
+      });
     }
   } finally {
     ourHome.dispose();
@@ -44,14 +52,16 @@ async function compareWith(chats: number): Promise<string> {
   }
   // The first only fills the caches.
   rounds.shift();
-  const figure = (name: keyof Measured) => {
-    const ratio = median(rounds.map(({ own, bare }) => own[name] / bare[name]));
-    return `${median(rounds.map(({ own }) => own[name])).toFixed(0)} ms, ${ratio.toFixed(2)} times the bare browser`;
+  const figure = (kind: Kind, name: keyof Measured) => {
+    const ratio = median(rounds.map((round) => round[kind][name] / round.bare[name]));
+    const value = median(rounds.map((round) => round[kind][name]));
+    return `${value.toFixed(0)} ms, ${ratio.toFixed(2)} times the bare browser`;
   };
-  return `typeable with ${chats} chats: ${figure('time')}; processor time ${figure('processor')}`;
+  const times = `${figure('own', 'time')}; from "npm start" ${figure('npm', 'time')}`;
+  return `typeable with ${chats} chats: ${times}; processor time ${figure('own', 'processor')}`;
 }
 
-async function measure(kind: 'own' | 'bare', home: TestHome): Promise<Measured> {
+async function measure(kind: Kind, home: TestHome): Promise<Measured> {
   const { start, portFile, isReady } = KINDS[kind];
   const began = performance.now();
   const starting = start(home);

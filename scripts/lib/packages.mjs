@@ -82,7 +82,7 @@ export function projectEnv(more = {}) {
   return { ...process.env, PATH: path, ...more };
 }
 
-/** Runs a file under the project's Node and ends as it ended. */
+/** Runs a file under the project's Node and ends as it ended. Answers how to end that run instead, and live on. */
 export function runNode(file, words = [], more = {}) {
   const child = spawn(projectNode(), [join(root, file), ...words], {
     cwd: root,
@@ -95,6 +95,11 @@ export function runNode(file, words = [], more = {}) {
   }
   child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
   if (process.env.npm_lifecycle_event) whenParentEnds(() => child.kill('SIGTERM'));
+  return () =>
+    new Promise((done) => {
+      child.removeAllListeners('exit').on('exit', done);
+      child.kill('SIGTERM');
+    });
 }
 
 /** Who ends npm ends only the shell between it and us, and the program would go on unseen. */

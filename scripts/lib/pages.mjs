@@ -35,16 +35,19 @@ function fingerprint() {
 }
 
 /** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
-function ensureMainBundle() {
+export function ensureMainBundle() {
   if (BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)))) return;
   spawnSync(projectNode(), [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
 }
+
+export const hasPages = () => existsSync(built) && existsSync(stamp);
+export const arePagesCurrent = () => hasPages() && readFileSync(stamp, 'utf8') === fingerprint();
 
 /** Builds the pages, and the bundle of the process behind them, when a source of theirs changed. */
 export function ensurePages() {
   ensureMainBundle();
   const wanted = fingerprint();
-  if (existsSync(built) && existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  if (hasPages() && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Building the pages…');
   const result = spawnSync(projectNode(), [join(root, 'apps/desktop/scripts/build.ts')], {
     cwd: root,

@@ -1,7 +1,8 @@
-import { spawnSync } from 'node:child_process';
+import { delimiter, join } from 'node:path';
+import { isProgram } from '../../apps/desktop/src/main/release/find-browser.js';
 import { canInstall, install } from './apt.mjs';
 
-const isInstalled = () => spawnSync('bwrap', ['--version'], { stdio: 'ignore' }).status === 0;
+const isInstalled = () => (process.env.PATH ?? '').split(delimiter).some((folder) => isProgram(join(folder, 'bwrap')));
 
 /** On Linux bubblewrap isolates agents' scripts and the commands that run unasked. Everything else works without it. */
 export function ensureSandbox() {

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { startApplication } from '@velto/test-kit/application';
 import type { TestHome } from '@velto/test-kit/test-home';
 import { chromium, type Page } from 'playwright-core';
+import { familyOf } from './process-family.ts';
 import { browserFlags, NETWORK_IN_PROCESS } from '../../../apps/desktop/src/main/shell/chromium/browser-flags.ts';
 
 /** A program with windows, measured from outside. */
@@ -16,8 +17,8 @@ export interface Running {
   quit(): Promise<unknown>;
 }
 
-export async function startOurs(home: TestHome, env?: Record<string, string>): Promise<Running> {
-  const application = await startApplication(home, env, undefined, true);
+export async function startOurs(home: TestHome, env?: Record<string, string>, command?: string[]): Promise<Running> {
+  const application = await startApplication(home, env, command, true);
   const page = await application.window();
   const openWindow = async () => {
     const next = application.windows().length;
@@ -26,7 +27,13 @@ export async function startOurs(home: TestHome, env?: Record<string, string>): P
     await opened.getByRole('textbox').first().waitFor();
     return opened;
   };
-  return { pid: application.pid, page, openWindow, quit: () => application.quit() };
+  const quit = async () => {
+    const family = familyOf(application.pid);
+    await application.quit();
+    // npm ends before the application that it has started, which would be in the way of what is measured next.
+    while (family.some((pid) => existsSync(`/proc/${pid}`))) await wait(20);
+  };
+  return { pid: application.pid, page, openWindow, quit };
 }
 
 /** What draws the application's windows, with an empty page in each. */

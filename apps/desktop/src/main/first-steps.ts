@@ -4,10 +4,12 @@ import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { PAGES_FOLDER } from './host/paths.ts';
 import { readProxyRulesForStart } from './services/proxy-rules.ts';
 import { type Claim, claimShell } from './shell/claim.ts';
-import { readFirstWindowBounds } from './windows/window-state-file.ts';
+import { restoredPageAddress } from './windows/page-address.ts';
+import { readFirstWindow } from './windows/window-state-file.ts';
 
 /** Null when another instance runs already; it was given our arguments. */
 export function takeFirstSteps(argv: string[]): Promise<Claim | null> {
+  const saved = readFirstWindow();
   return claimShell({
     configDir: CONFIG_DIR,
     pagesFolder: PAGES_FOLDER,
@@ -17,7 +19,8 @@ export function takeFirstSteps(argv: string[]): Promise<Claim | null> {
       debugPort: process.env['VELTO_BROWSER_DEBUG_PORT'],
       proxy: readProxyRulesForStart(),
     },
-    firstWindow: readFirstWindowBounds(),
+    firstWindow: saved?.bounds,
+    firstPage: (page) => (saved?.url && restoredPageAddress(page, saved.url)) || page,
   });
 }
 

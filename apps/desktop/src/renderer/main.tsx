@@ -8,7 +8,7 @@ import { CrashGuard } from './components/app-shell/CrashGuard.tsx';
 import { Toaster } from './components/ui/toaster.tsx';
 import { keepEarlyLinks } from './components/window/use-deep-links.ts';
 import { ThemeProvider } from './context/ThemeContext.tsx';
-import { desktopApi } from './lib/desktop-api.ts';
+import { bridgeCame, desktopApi } from './lib/desktop-api.ts';
 import { passErrorsToHost } from './lib/error-reporter.ts';
 import { keepEarlyWords } from './lib/page-setup/early-words.ts';
 import { ignoreHastyPresses } from './lib/page-setup/hasty-presses.ts';
@@ -34,9 +34,9 @@ function Root() {
   );
 }
 
+const [i18n] = await Promise.all([setupTranslations(), bridgeCame()]);
 passErrorsToHost();
 keepEarlyLinks();
-const i18n = await setupTranslations();
 const { language } = i18n;
 /** Screen readers choose their voice by it, and Chinese and Japanese share characters that they draw differently. */
 const tellLanguage = (code: string) => void (document.documentElement.lang = code);

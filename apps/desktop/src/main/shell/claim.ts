@@ -1,12 +1,13 @@
 // The first door of this folder, apart from `index.ts`: a start passes it before anything else is loaded.
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { browserFlags, startAddress } from './chromium/browser-flags.ts';
-import { BrowserProcess, type EarlyBrowser } from './chromium/browser-process.ts';
+import { browserFlags } from './chromium/browser-flags.ts';
+import type { EarlyBrowser } from './chromium/browser-process.ts';
 import { preparePreferences } from './chromium/profile-preferences.ts';
+import { StartScript } from './chromium/start-script.ts';
 import { folderWithLinks } from './folder-with-links.ts';
 import { type InstanceLock, type OnSecondInstance, takeInstanceLock } from './instance-lock.ts';
-import { type PageServer, START_PAGE, startPageServer } from './page-server.ts';
+import { MAIN_PAGE, type PageServer, START_PAGE, startPageServer } from './page-server.ts';
 import type { ProxyRules } from './types.ts';
 
 export interface BrowserSettings {
@@ -25,6 +26,8 @@ interface ClaimOptions {
   argv: string[];
   browser: BrowserSettings;
   firstWindow: EarlyBrowser['firstWindow'];
+  /** The address that the first window probably shows, from that of the main page. */
+  firstPage: (page: string) => string;
 }
 
 /** What makes this process the application: its lock, its pages' address, and a browser on its way. */
@@ -46,7 +49,7 @@ export interface Claim extends BrowserSettings {
 
 /** Null when another instance runs already; it was given our arguments. */
 export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
-  const { configDir, pagesFolder, argv, browser, firstWindow } = options;
+  const { configDir, pagesFolder, argv, browser, firstWindow, firstPage } = options;
   let tellSecondInstance: OnSecondInstance | undefined;
   const place = folderWithLinks(configDir);
   const lock = await takeInstanceLock(place, argv, (others) => tellSecondInstance?.(others) ?? true);
@@ -63,22 +66,26 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
   const visible = hasDisplay();
 
   preparePreferences(profileDir);
-  const address = startAddress(startUrl, 'app');
+  const url = firstPage(`${origin}/${MAIN_PAGE}`);
   const asRoot = process.getuid?.() === 0;
   const flags = browserFlags({
     ...browser,
     profile: 'app',
     profileDir,
-    startUrl: address,
+    startUrl: url,
     servedAt,
     visible,
     asRoot,
     firstWindow,
   });
+  const script = new StartScript(browser.executable, join(folder, 'start-script.json'));
+  const running = script.start(flags);
   const earlyBrowser = {
     firstWindow,
-    started: nextRequest(address),
-    process: new BrowserProcess(browser.executable, flags),
+    url,
+    started: nextRequest(url),
+    process: running,
+    hasStarted: () => script.hasStarted(running.pid, flags),
   };
   return {
     ...browser,

@@ -8,7 +8,9 @@ import { replaceFile } from '@velto/shared/interceptor/replace-file';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { createHttpServer } from '@velto/shared/utils/network/http-server';
 
-/** Shown while the application loads. Mostly that takes no longer than this, and the browser is sent on to its page. */
+/** Of the application's windows. */
+export const MAIN_PAGE = 'index.html';
+/** A pane's browser begins with it, and is sent on to the pane's page, mostly within this time. */
 export const START_PAGE = 'start.html';
 const START_PAGE_DELAY_MS = 250;
 

@@ -32,7 +32,7 @@ export function isSavedWindow(value: unknown): value is SavedWindow {
 }
 
 /** Silent about a damaged file: that is told when the windows are restored. */
-export function readFirstWindowBounds(): WindowBounds | undefined {
+export function readFirstWindow(): SavedWindow | undefined {
   const state = tryReadJsonFileSync(windowStateFile());
-  return isRecord(state) && Array.isArray(state['windows']) ? state['windows'].find(isSavedWindow)?.bounds : undefined;
+  return isRecord(state) && Array.isArray(state['windows']) ? state['windows'].find(isSavedWindow) : undefined;
 }

@@ -37,6 +37,8 @@ export const KEYS = {
   airLastCanvas: 'air-last-canvas',
   airNavOpen: 'air-nav-open',
   firstField: 'first-field',
+  /** Not by its name one of those before it. */
+  firstLook: 'first-look',
   chosenFiles: 'chosen-files',
   draggedPath: 'dragged-path',
   airFinderSize: 'air-finder-size',

@@ -60,7 +60,9 @@ export class BrowserHost {
   /** For a browser that was started ahead of its first page, which then takes over the blank window. */
   takeOver(early: EarlyBrowser): void {
     // The first page tries again, and its failure is told.
-    this.#inOrder(() => this.#start(early.firstWindow, false, early)).catch(() => {});
+    this.#inOrder(() => this.#start(early.firstWindow, false, early))
+      .then(early.hasStarted)
+      .catch(() => {});
   }
 
   open(page: ChromiumPage, { bounds, minimised }: Pick<OpenPageOptions, 'bounds' | 'minimised'>): Promise<void> {
@@ -75,7 +77,7 @@ export class BrowserHost {
         const sendOn = await blank.giveTo(page.adopt);
         // The features of a new window name the size of its content, and an invisible browser ignores them.
         if (!isUnseen) page.setBounds(bounds);
-        if (!sendOn(page.url())) await page.load(page.url());
+        if (!(await page.goOn()) && !sendOn(page.url())) await page.load(page.url());
       } else {
         await this.#openWindow(page, bounds, isUnseen);
         if (!isUnseen) page.setBounds(bounds);
@@ -130,7 +132,7 @@ export class BrowserHost {
       firstTarget: isUnseen ? { url: 'about:blank', ...unseenWindow(place) } : undefined,
       hasPopups: !hasOwnWindows,
       onFirstTarget: (target) => {
-        const blank = new BlankWindow(target, started);
+        const blank = new BlankWindow(target, started, early?.url);
         first.resolve(blank);
         return blank;
       },

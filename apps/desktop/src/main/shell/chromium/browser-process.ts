@@ -14,8 +14,9 @@ export class BrowserProcess {
   readonly #child: ChildProcess;
   readonly #complaints: string[] = [];
 
-  constructor(executable: string, flags: string[]) {
+  constructor(executable: string, flags: string[], env?: NodeJS.ProcessEnv) {
     const child = spawn(executable, flags, {
+      env,
       stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
       // In a process group of its own: Ctrl+C in a terminal would end it before the windows are saved. It still ends
       // with this process, when its pipe closes.
@@ -36,6 +37,10 @@ export class BrowserProcess {
     });
   }
 
+  get pid(): number | undefined {
+    return this.#child.pid;
+  }
+
   get lastComplaints(): string {
     return this.#complaints.join('').trim();
   }
@@ -49,6 +54,9 @@ export class BrowserProcess {
 export interface EarlyBrowser {
   process: BrowserProcess;
   firstWindow: OpenPageOptions['bounds'] | undefined;
-  /** Completes when it has begun to load the page that it starts with. */
+  /** The page that it starts with. */
+  url: string;
+  /** Completes when it has begun to load that. */
   started: Promise<SendOn>;
+  hasStarted(): void;
 }

@@ -42,6 +42,11 @@ export interface PageContext {
 
 const CRASHES_PER_MINUTE = 3;
 
+function isSamePage(one: string, other: string): boolean {
+  const [a, b] = [URL.parse(one), URL.parse(other)];
+  return a !== null && a.origin === b?.origin && a.pathname === b.pathname;
+}
+
 /**
  * The composer keeps a history of its own. It hears the browser's "undo", after which the browser itself has nothing to
  * redo and says nothing; the key reaches every field.
@@ -72,6 +77,8 @@ export class ChromiumPage implements Page {
   #focused = false;
   #destroyed = false;
   #devTools: string | null = null;
+  /** What the window has begun to load, before the rest of the application was there. */
+  #early: string | undefined;
   #crashes: number[] = [];
   /** To the browser's crash page, which would keep them. */
   #lostKeys = false;
@@ -91,8 +98,9 @@ export class ChromiumPage implements Page {
   }
 
   /** Takes a target of the browser over, the first time and after every restart of the browser. */
-  readonly adopt = (target: Target): TargetListener => {
+  readonly adopt = (target: Target, begunWith?: string): TargetListener => {
     this.#target = target;
+    this.#early = begunWith !== undefined && isSamePage(begunWith, this.url()) ? begunWith : undefined;
     this.#devTools = null;
     // Closed while its window was still opening.
     if (this.#destroyed) this.#context.closeTarget(target.id);
@@ -101,7 +109,8 @@ export class ChromiumPage implements Page {
     // A pane shows the pages of others: without a bridge of ours they get nothing of ours at all.
     if (this.profile === 'app' || this.#bridge) {
       this.#line.attach(target);
-      this.#registerScript(target);
+      if (this.#early) this.#correctAddress(target, this.#early);
+      this.#registerScript(target, this.#early !== undefined);
     }
     if (this.profile === 'app') this.#line.takeKeysInFrames(target);
     const sendings = this.#context.sendingsOf(this)?.watchPage(target, this);
@@ -160,6 +169,18 @@ export class ChromiumPage implements Page {
     // A load in another process would overtake a script that is still on its way.
     else if (this.profile !== 'app') await this.#script?.catch(() => {});
     await this.#target?.send('Page.navigate', { url });
+  }
+
+  /** False unless its window has begun to load this page already, which may be anywhere between asked for and whole. */
+  async goOn(): Promise<boolean> {
+    const target = this.#target;
+    if (!target || !this.#early) return false;
+    const expression = `[location.href, document.readyState]`;
+    const answer = await target.send('Runtime.evaluate', { expression, returnByValue: true }).catch(() => null);
+    const [url, state] =
+      (answer as { result: { value: [url: string, readyState: string] } } | null)?.result.value ?? [];
+    if (url && isSamePage(url, this.#early)) this.#navigation.catchUp(target, url, state === 'complete');
+    return true;
   }
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
@@ -285,10 +306,24 @@ export class ChromiumPage implements Page {
     this.#events.emit('pressed');
   }
 
-  #registerScript(target: Target): void {
+  /** The window that was expected may have gone, or show another chat: its page can still be told, as it waits for us. */
+  #correctAddress(target: Target, begunWith: string): void {
+    if (begunWith === this.url()) return;
+    const [from, to] = [begunWith, this.url()].map((url) => JSON.stringify(url));
+    const source = `if (location.href === ${from}) history.replaceState(null, '', ${to});`;
+    const script = target.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
+    const remove = async () => target.send('Page.removeScriptToEvaluateOnNewDocument', (await script) as object);
+    const forget = this.#events.on('ready', () => {
+      forget();
+      remove().catch(() => {});
+    });
+  }
+
+  #registerScript(target: Target, runImmediately = false): void {
     const origin = URL.parse(this.profile === 'app' ? this.url() : this.#firstUrl)?.origin ?? '';
     const source = this.#line.script(origin, this.profile === 'app', this.#bridge?.(this.id));
-    this.#script = target.send('Page.addScriptToEvaluateOnNewDocument', { source }) as Promise<{ identifier: string }>;
+    const script = target.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately });
+    this.#script = script as Promise<{ identifier: string }>;
     this.#script.catch(() => {});
   }
 

@@ -61,6 +61,12 @@ export class PageNavigation {
     this.#loading = true;
   }
 
+  /** Tells of a load that was under way before anybody listened. */
+  catchUp(target: Target, url: string, isWhole: boolean): void {
+    if (this.#blank) this.#navigated({ id: target.id, url });
+    if (isWhole && !this.#ready) this.#loaded(target);
+  }
+
   follow(target: Target, { method, params }: CdpEvent): void {
     switch (method) {
       case 'Page.frameRequestedNavigation':

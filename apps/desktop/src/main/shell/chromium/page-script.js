@@ -60,7 +60,8 @@ export default function (settings, bridge, takeKeys, followWriter) {
   addEventListener('focus', () => (hasKeys = true));
   addEventListener('blur', () => (hasKeys = false));
   const tellState = () => tell('state', { focused: hasKeys || document.hasFocus(), isWriting: isWriting() });
-  for (const name of ['focus', 'blur', 'resize', 'load']) addEventListener(name, () => setTimeout(tellState));
+  for (const name of ['focus', 'blur', 'resize']) addEventListener(name, () => setTimeout(tellState));
+  whenLoaded(() => setTimeout(tellState));
   for (const name of ['visibilitychange', 'mouseenter', 'mouseleave']) document.addEventListener(name, tellState);
 
   if (settings.isConfined) confine();
@@ -70,6 +71,12 @@ export default function (settings, bridge, takeKeys, followWriter) {
   const workArea = { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight };
   tell('started', { dark: dark.matches, workArea });
   bridge?.(native);
+
+  /** The first window's page loads before this script comes to it. */
+  function whenLoaded(act) {
+    if (document.readyState === 'complete') act();
+    else addEventListener('load', act);
+  }
 
   /** A sandboxed frame gets a process of its own. Out of sight of the page, which would count its frames. */
   function placeDoorkeeper() {
@@ -115,6 +122,6 @@ export default function (settings, bridge, takeKeys, followWriter) {
     const ask = (event) => event.preventDefault();
     addEventListener('beforeunload', ask);
     receive.kept = () => removeEventListener('beforeunload', ask);
-    addEventListener('load', () => requestIdleCallback(placeDoorkeeper));
+    whenLoaded(() => requestIdleCallback(placeDoorkeeper));
   }
 }

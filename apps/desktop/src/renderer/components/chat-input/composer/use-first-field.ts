@@ -4,6 +4,7 @@ import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
 import { isInterrupted } from '../../../lib/focus/aim.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
+import { stylesOf } from '../../../lib/page-setup/styles-of.ts';
 import { KEYS, keepFew, remove, set } from '../../../lib/storage.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { createPlainField } from '../editor/create-stand-in.ts';
@@ -82,7 +83,10 @@ export function useFirstField(composer: Composer) {
       const isAtStart = Boolean(latest().isZoomedChat) !== getClassicModeEnabled();
       if (!box?.checkVisibility() || !isEmpty || !isAtStart) return remove(KEYS.firstField, location.search);
       keepFew(KEYS.firstField, MOST_PICTURES);
-      set(KEYS.firstField, describe(box, latest()), location.search);
+      const picture = drawPicture(box);
+      set(KEYS.firstField, describe(picture, latest()), location.search);
+      // Some rules ask what stands around the composer, and others only hold in the picture.
+      set(KEYS.firstLook, stylesOf(box, picture));
     };
     window.addEventListener('pagehide', leavePicture);
     return () => window.removeEventListener('pagehide', leavePicture);
@@ -109,7 +113,7 @@ function goOn(first: FirstField, field: RichTextInputHandle, { sessionId, submit
   addFiles(files);
 }
 
-function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter', isZoomedChat = false }: Composer) {
+function drawPicture(box: HTMLElement): HTMLElement {
   const { left, width, bottom } = box.getBoundingClientRect();
   const picture = box.cloneNode(true) as HTMLElement;
   Object.assign(picture.style, { position: 'fixed', left: `${left}px`, width: `${width}px` });
@@ -124,6 +128,10 @@ function describe(box: HTMLElement, { sessionId, sendMessageKey = 'enter', isZoo
   editor.replaceChildren();
   const plain = createPlainField(editor, '');
   for (const name of ['aria-label', 'spellcheck']) plain.setAttribute(name, shown?.getAttribute(name) ?? '');
+  return picture;
+}
+
+function describe(picture: HTMLElement, { sessionId, sendMessageKey = 'enter', isZoomedChat = false }: Composer) {
   return {
     sessionId,
     sendMessageKey,
