@@ -1,7 +1,7 @@
 import { takeFocus } from '@velto/ui/focus';
 import { useAtom, useAtomValue } from 'jotai';
 import { CloudOff, MessagesSquare, SearchX } from 'lucide-react';
-import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode } from 'react';
+import { useDeferredValue, useEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { useTranslation } from 'react-i18next';
 import { getSessionFilterKey, type SessionFilter } from '../../../shared/navigation-state.ts';
 import { CHAT_LIST_KEYS, findPlaceKey } from '../../actions/place-keys.ts';
@@ -18,6 +18,7 @@ import { isZoneInView, useZoneRef } from '../../lib/focus/focus-zones.ts';
 import { goOnWriting } from '../../lib/focus/interrupted-message.ts';
 import { hasEntries } from '../../lib/sessions/session-filter.ts';
 import { getSessionTitle } from '../../lib/sessions/session-title.ts';
+import { toQuery } from '../chat/search/use-settled-query.ts';
 import { SessionMenu } from '../chat/session-menu/SessionMenu.tsx';
 import { useRenaming } from '../chat/session-menu/use-renaming.tsx';
 import { useSessionActions } from '../chat/session-menu/use-session-actions.ts';
@@ -67,6 +68,22 @@ function useSearchField() {
   return [text, setText, field] as const;
 }
 
+/** Whoever types a word and Enter in one go means what that finds, and not what stood there for its first letters. */
+function useEnterOnceSettled(field: RefObject<HTMLInputElement | null>, text: string | null, isSettled: boolean) {
+  const heldFor = useRef<string | null>(null);
+  useEffect(() => {
+    if (!isSettled || heldFor.current === null) return;
+    const isMeant = heldFor.current === text;
+    heldFor.current = null;
+    if (isMeant) field.current?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  }, [field, text, isSettled]);
+  return (event: KeyboardEvent): boolean => {
+    if (isSettled || event.key !== 'Enter' || event.nativeEvent.isComposing) return false;
+    heldFor.current = text;
+    return true;
+  };
+}
+
 /** `toolbar` stands above the rows while the search is closed. */
 export function SessionList({ toolbar, ...settings }: SessionListSettings & { toolbar?: ReactNode }) {
   const { t } = useTranslation();
@@ -95,9 +112,11 @@ export function SessionList({ toolbar, ...settings }: SessionListSettings & { to
     if (!goOnWriting()) list.keyboard.focusActiveItem();
     setText(null);
   };
+  const isSettled = !search.isSearching && search.query === toQuery(text ?? '');
+  const holdEnter = useEnterOnceSettled(field, text, isSettled);
   const handleSearchKey = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' && !event.nativeEvent.isComposing) closeSearch();
-    else list.searchInputProps.onKeyDown(event);
+    else if (!holdEnter(event)) list.searchInputProps.onKeyDown(event);
   };
   const handleRowKey = (event: KeyboardEvent) => {
     if (findPlaceKey(CHAT_LIST_KEYS, event) !== 'rename' || isAimedByPointer() || !isOnRow(event)) return;

@@ -50,9 +50,16 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   const isCovered = useAtomValue(airOpenAtom);
 
   useEffect(() => {
-    // More panels than fit stand side by side, and a new one comes in at the far end.
-    if (isFocused && !isOnly) section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
-  }, [isFocused, isOnly, section]);
+    const row = section.current?.parentElement;
+    if (!isFocused || isOnly || !row) return undefined;
+    // More panels than fit stand side by side. A new one comes in at the far end, a chosen chat opens in the focused one,
+    // and the list or a narrower window can leave it outside.
+    const show = () => section.current?.scrollIntoView({ inline: 'nearest', block: 'nearest' });
+    show();
+    const observer = new ResizeObserver(show);
+    observer.observe(row);
+    return () => observer.disconnect();
+  }, [isFocused, isOnly, section, entry.route]);
   const shownRoute = useRef(entry.route);
   useEffect(() => {
     if (shownRoute.current === entry.route) return;
