@@ -18,7 +18,8 @@ export class PageNavigation {
   readonly #frames = new Set<string>();
   #url: string;
   #loading = true;
-  #navigating = false;
+  /** The browser first tells of a wish, which can be dropped, and then that it follows it. */
+  #navigating: false | 'wanted' | 'begun' = false;
   /** A window that a page opens is empty first. */
   #isRequested = true;
   #ready = false;
@@ -49,7 +50,7 @@ export class PageNavigation {
 
   /** The page is being left for another, which is no wish to close its window. */
   get isUnderWay(): boolean {
-    return this.#navigating;
+    return this.#navigating !== false;
   }
 
   hasFrame(id: string): boolean {
@@ -70,16 +71,19 @@ export class PageNavigation {
   follow(target: Target, { method, params }: CdpEvent): void {
     switch (method) {
       case 'Page.frameRequestedNavigation':
-        if (params['frameId'] === target.id) this.#navigating = this.#isRequested = true;
+        if (params['frameId'] !== target.id) return;
+        this.#navigating ||= 'wanted';
+        this.#isRequested = true;
         return;
       case 'Page.frameStartedNavigating':
-        if (params['frameId'] === target.id) this.#navigating = true;
+        if (params['frameId'] === target.id) this.#navigating = 'begun';
         return;
       case 'Page.frameStartedLoading':
         if (params['frameId'] === target.id) this.#setLoading(true);
         return;
       case 'Page.frameClearedScheduledNavigation':
-        if (params['frameId'] === target.id) this.#navigating = false;
+        // It comes for one that has begun as well, before the page's frames are asked whether they may be left.
+        if (params['frameId'] === target.id && this.#navigating === 'wanted') this.#navigating = false;
         return;
       case 'Page.frameStoppedLoading':
         if (params['frameId'] === target.id) this.#stopped(target);
