@@ -31,13 +31,13 @@ const DAILY_ACTIONS: readonly string[] = [
     add audit check freeze init install list lock outdated remove require show sync tree uninstall update venv`)}`,
   `docker (?:compose )?${either('images logs ps port stats top')}`,
 ];
-const WORKS_HERE = new RegExp(`^(?:${[PROJECT_PROGRAMS, FILE_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
+const KNOWS_FILES = new RegExp(`^${FILE_PROGRAMS}(?: |$)`);
+const KNOWS_PROJECT = new RegExp(`^(?:${[PROJECT_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
 /** Only in which part of the project. */
 const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
 
-/** Such a target puts the user's work where others get it. Gradle's name what they publish. */
-const SENDS_OFF =
-  /^(?!git )\S+(?: -\S+)*(?: [\w:]+)?(?: -\S+)* (?:(?:publish|upload)\w*|push|release|deploy|destroy)(?: |$)/i;
+/** Such a target puts the user's work where others get it: "deploy:live", "docker-push", "publishAll". */
+const SENDS_OFF = / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|release|deploy|destroy)[\w:-]*(?: |$)/;
 
 /** As "./build.sh", and not what was installed in the project: ".venv/bin/aws". */
 const OWN_SCRIPT = /^(?!\/|.*(?:node_modules|(?:^|\/)\.\w)).*\//;
@@ -63,7 +63,7 @@ function staysHere(line: string, folders: readonly string[]): boolean {
   if (next !== line) return staysHere(next, folders);
   const words = line.split(' ');
   const count = countOwnWords(words);
-  if (count === undefined) return WORKS_HERE.test(line) && !SENDS_OFF.test(line);
+  if (count === undefined) return KNOWS_FILES.test(line) || (KNOWS_PROJECT.test(line) && !SENDS_OFF.test(line));
   // Behind "python3 -m" stands another program.
   return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '), folders);
 }
