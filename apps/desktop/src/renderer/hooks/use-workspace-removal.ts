@@ -1,5 +1,4 @@
 import type { Workspace } from '@velto/shared/config/types';
-import { useEffect } from 'react';
 import { useTranslation } from 'react-i18next';
 import { confirm } from '../components/ui/confirm.ts';
 import { showFailure } from '../components/ui/show-failure.ts';
@@ -9,7 +8,7 @@ import { useAppShellContext } from '../context/AppShellContext.tsx';
 import { desktopApi } from '../lib/desktop-api.ts';
 
 /** This window leaves them with a word about it. */
-const removedHere = new Set<string>();
+export const removedHere: Set<string> = new Set();
 
 /**
  * Asks, takes a workspace off the list, and only then leaves it: leaving loads the page anew. Undefined in a thin
@@ -39,14 +38,4 @@ export function useWorkspaceRemoval(): ((workspace: Workspace) => void) | undefi
   };
   if (desktopApi().isThinClient()) return undefined;
   return ({ id, name }) => void remove(id, name || t('settings.workspace.untitled')).catch(showFailure);
-}
-
-/** Once in a window: leaves its workspace when another one has removed that. */
-export function useRemovedWorkspaces(): void {
-  const { workspaces, activeWorkspaceId: id, onSelectWorkspace } = useAppShellContext();
-  const isGone = !removedHere.has(id) && !workspaces.some((workspace) => workspace.id === id);
-  const next = workspaces[0]?.id;
-  useEffect(() => {
-    if (isGone && next) onSelectWorkspace(next).catch(showFailure);
-  }, [isGone, next, onSelectWorkspace]);
 }

@@ -7,7 +7,6 @@ import { fullscreenOverlayOpenAtom } from '../../atoms/overlays.ts';
 import { panelCountAtom } from '../../atoms/panel-stack.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
 import { useNavigationState } from '../../context/NavigationContext.tsx';
-import { useRemovedWorkspaces } from '../../hooks/use-workspace-removal.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { isBoardState } from '../../lib/navigation/page-id.ts';
 import { announceSettingsChange } from '../../lib/settings-changes.ts';
@@ -120,7 +119,6 @@ export function AppShell() {
   useEarlyDrops();
   useUnusedChats();
   useToastAfterReload();
-  useRemovedWorkspaces();
   useEffect(() => desktopApi().onWorkspaceSettingsChanged(announceSettingsChange), []);
   const sidebarResize = { label: t('sidebar.resize'), min: 180, max: 320, onCommit: layout.setSidebarWidth };
   return (

@@ -4,6 +4,7 @@ import { routes } from '../../../../shared/routes.ts';
 import { windowWorkspaceIdAtom } from '../../../atoms/sessions/sessions.ts';
 import type { AppShellContextType } from '../../../context/AppShellContext.tsx';
 import { formatSessionLoadFailure } from '../../../lib/connection/index.ts';
+import { removedHere } from '../../../hooks/use-workspace-removal.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { workspaceAddress } from '../../../lib/navigation/window-address.ts';
 import { loadAsNextEntry } from '../../../lib/navigation/window-history.ts';
@@ -32,21 +33,6 @@ export function useWindowWorkspace() {
     setState((known) => known && { ...known, workspaces });
   }, []);
 
-  useEffect(() => {
-    const catchUp = () => void refresh().catch(() => undefined);
-    const stops = [desktopApi().onWorkspacesChanged(catchUp), desktopApi().onReconnected(catchUp)];
-    // A page that the browser kept in memory has slept through every event, and the server serves another workspace.
-    const wake = ({ persisted }: PageTransitionEvent) => persisted && location.reload();
-    // No push tells of a name that was changed in the workspace's own file.
-    window.addEventListener('focus', catchUp);
-    window.addEventListener('pageshow', wake);
-    return () => {
-      for (const stop of stops) stop();
-      window.removeEventListener('focus', catchUp);
-      window.removeEventListener('pageshow', wake);
-    };
-  }, [refresh]);
-
   const select = useCallback<AppShellContextType['onSelectWorkspace']>(
     async (workspaceId, { inNewWindow, sessionId } = {}) => {
       if (workspaceId === store.get(windowWorkspaceIdAtom)) return;
@@ -67,5 +53,28 @@ export function useWindowWorkspace() {
     },
     [store, refresh],
   );
+  useEffect(() => {
+    const follow = async () => {
+      const workspaces = await desktopApi().getWorkspaces();
+      const id = store.get(windowWorkspaceIdAtom);
+      const [next] = workspaces;
+      if (!id || !next || workspaces.some((workspace) => workspace.id === id)) {
+        setState((known) => known && { ...known, workspaces });
+      } else if (!removedHere.has(id)) await select(next.id);
+    };
+    const catchUp = () => void follow().catch(() => undefined);
+    const stops = [desktopApi().onWorkspacesChanged(catchUp), desktopApi().onReconnected(catchUp)];
+    // A page that the browser kept in memory has slept through every event, and the server serves another workspace.
+    const wake = ({ persisted }: PageTransitionEvent) => persisted && location.reload();
+    // No push tells of a name that was changed in the workspace's own file.
+    window.addEventListener('focus', catchUp);
+    window.addEventListener('pageshow', wake);
+    return () => {
+      for (const stop of stops) stop();
+      window.removeEventListener('focus', catchUp);
+      window.removeEventListener('pageshow', wake);
+    };
+  }, [store, select]);
+
   return { state, error, load, refresh, select };
 }
