@@ -31,6 +31,10 @@ export function formatFigures(figures: Figures, now = Date.now()): string {
 
 export const isUnderWay = ({ status }: { status: string }): boolean => status === 'running' || status === 'paused';
 
+/** A run that was cut off has no end, and would seem to last until now. */
+export const formatRunFigures = (run: Figures & { status: string }, now?: number): string =>
+  formatFigures(isUnderWay(run) || run.settledAt ? run : { ...run, startedAt: '' }, now);
+
 export const countSettled = ({ steps }: FlowRunSnapshotDto): number =>
   steps.filter(({ state }) => state !== 'pending' && state !== 'running').length;
 

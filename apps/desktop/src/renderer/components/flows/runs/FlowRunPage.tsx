@@ -11,7 +11,7 @@ import { useAnswer } from '../../../hooks/use-answer.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import type { PageProps } from '../../../lib/navigation/page-id.ts';
 import { takeFirstClick } from '../../../lib/take-first-click.ts';
-import { countSettled, formatFigures, formatStart, isUnderWay } from '../../entities/flows/run-figures.ts';
+import { countSettled, formatRunFigures, formatStart, isUnderWay } from '../../entities/flows/run-figures.ts';
 import { RunIcon, StatusChip } from '../../entities/flows/run-status.tsx';
 import { Info_Alert, Info_Badge, Info_Page, Info_Section, Info_Table } from '../../info/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -29,13 +29,11 @@ function Headline({ run, pendingControl, control, rerun }: OpenRun) {
       {label}
     </Button>
   );
-  // A run that was cut off has no end, and would seem to last until now.
-  const figures = formatFigures(isUnderWay(run) || run.settledAt ? run : { ...run, startedAt: '' });
   return (
     <div className="flex flex-wrap items-center gap-2" onClickCapture={takeFirstClick}>
       <StatusChip status={run.status} />
       <span className="text-muted tabular min-w-40 flex-1">
-        {[formatStart(run), figures].filter(Boolean).join(' · ')}
+        {[formatStart(run), formatRunFigures(run)].filter(Boolean).join(' · ')}
       </span>
       {run.status === 'running' && button('pauseFlow', Pause, t('flows.run.pause'))}
       {(run.status === 'paused' || run.status === 'interrupted') && button('resumeFlow', Play, t('flows.run.resume'))}

@@ -8,7 +8,7 @@ import { flowsAtom } from '../../../atoms/entities/flows.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import { navigate, routes } from '../../../lib/navigate.ts';
 import { EntityPanel } from '../../entities/EntityPanel.tsx';
-import { formatFigures, formatStart } from '../../entities/flows/run-figures.ts';
+import { formatRunFigures, formatStart } from '../../entities/flows/run-figures.ts';
 import { StatusChip } from '../../entities/flows/run-status.tsx';
 import { ListPlaceholder } from '../../panel/list-parts.tsx';
 import { useFlowRunList } from './use-flow-run.ts';
@@ -26,7 +26,7 @@ export function FlowRunsListPanel({ slug, selectedRunId }: { slug: string; selec
     return {
       icon: <Icon className="text-muted size-4" />,
       title: formatStart(run),
-      subtitle: formatFigures(run),
+      subtitle: formatRunFigures(run),
       badges: (
         <>
           <StatusChip status={run.status} />
