@@ -1,6 +1,11 @@
 import { flowFolders } from '@velto/shared/flows/folders';
 import { parseAcceptance } from '@velto/shared/flows/replies';
-import { replayFlowRunLog, type FlowRunEvent, type FlowRunLogEntry } from '@velto/shared/flows/run-log';
+import {
+  replayFlowRunLog,
+  type FlowRunEvent,
+  type FlowRunLogEntry,
+  type FlowRunUsage,
+} from '@velto/shared/flows/run-log';
 import {
   readStepOutput,
   removeRunResult,
@@ -59,6 +64,8 @@ export class ActiveFlowRun implements StepOwner {
   readonly #settled = Promise.withResolvers<void>();
   readonly #outcome: Outcome = {};
   #startedAt = now();
+  /** Before a restart. The token budget begins anew then, but what the run has cost is the whole of it. */
+  #usedBefore: FlowRunUsage = {};
   #status: FlowRunStatus = 'running';
   #isClosing = false;
 
@@ -98,8 +105,9 @@ export class ActiveFlowRun implements StepOwner {
   /** Goes on from a log, whatever that says of the run's end. */
   continueFrom(log: readonly FlowRunLogEntry[]): void {
     this.state.hydrate(log, (stepId) => readStepOutput(this.folder, stepId));
-    const { resultText, acceptance, startedAt = this.#startedAt } = replayFlowRunLog(log) ?? {};
+    const { resultText, acceptance, startedAt = this.#startedAt, tokensUsed, costUsd } = replayFlowRunLog(log) ?? {};
     Object.assign(this.#outcome, { resultText, acceptance });
+    this.#usedBefore = { tokensUsed, costUsd };
     this.#startedAt = startedAt;
     removeRunResult(this.folder);
     this.log({ kind: 'run-resumed' });
@@ -154,7 +162,7 @@ export class ActiveFlowRun implements StepOwner {
   }
 
   snapshot(): FlowRunSnapshotDto {
-    const { spec, usage, input } = this.state;
+    const { spec, input } = this.state;
     return {
       slug: this.slug,
       title: spec.title,
@@ -163,13 +171,18 @@ export class ActiveFlowRun implements StepOwner {
       revision: spec.revision,
       status: this.#status,
       steps: this.state.stepSnapshots(),
-      tokensUsed: usage.tokens,
-      costUsd: usage.costUsd || undefined,
+      ...this.#used(),
       startedAt: this.#startedAt,
       input,
       invokedBy: this.#options.invokedBy,
       ...this.#outcome,
     };
+  }
+
+  #used() {
+    const { tokensUsed = 0, costUsd = 0 } = this.#usedBefore;
+    const { usage } = this.state;
+    return { tokensUsed: tokensUsed + usage.tokens, costUsd: costUsd + usage.costUsd || undefined };
   }
 
   async createSession(options: CreateSessionOptions, stepId?: string): Promise<string> {
@@ -181,7 +194,8 @@ export class ActiveFlowRun implements StepOwner {
   }
 
   log(event: FlowRunEvent): void {
-    this.folder.append({ t: now(), ...event });
+    const used = this.#used();
+    this.folder.append({ t: now(), ...event, ...(used.tokensUsed > 0 && used) });
     if (event.kind.startsWith('run-')) this.#deps.onStatusChange?.(this.slug);
   }
 

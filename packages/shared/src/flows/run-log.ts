@@ -58,7 +58,13 @@ export type FlowRunEvent =
   | { kind: 'run-paused' | 'run-resumed' | 'run-completed' | 'run-stopped' }
   | { kind: 'run-failed'; reason?: string; said?: Said };
 
-export type FlowRunLogEntry = { t: string } & FlowRunEvent;
+/** Of the run so far. */
+export interface FlowRunUsage {
+  tokensUsed?: number;
+  costUsd?: number;
+}
+
+export type FlowRunLogEntry = { t: string } & FlowRunUsage & FlowRunEvent;
 
 export interface FlowRunStepRecord {
   state: NodeRunState;
@@ -73,7 +79,7 @@ export interface FlowRunStepRecord {
   refusals?: { flow: string; reason: string }[];
 }
 
-export interface FlowRunRecord extends RunStart {
+export interface FlowRunRecord extends RunStart, FlowRunUsage {
   status: FlowRunStatus;
   startedAt: string;
   settledAt?: string;
@@ -156,7 +162,8 @@ export function replayFlowRunLog(entries: readonly FlowRunLogEntry[]): FlowRunRe
   const { t: startedAt, kind: _kind, ...fields } = start;
   const run: FlowRunRecord = { ...fields, startedAt, status: 'interrupted', steps: new Map() };
   for (const entry of entries) {
-    Object.assign(run, runChanges(entry));
+    const { tokensUsed, costUsd } = entry;
+    Object.assign(run, runChanges(entry), tokensUsed && { tokensUsed, costUsd });
     if (!('stepId' in entry)) continue;
     const step = run.steps.get(entry.stepId) ?? { state: 'pending', attempt: 0 };
     run.steps.set(entry.stepId, { ...step, ...stepChanges(step, entry) });

@@ -7,8 +7,7 @@ import { replayFlowRunLog, type FlowRunLogEntry, type FlowRunRecord, type FlowRu
 import type { FlowSpec } from './spec.ts';
 
 export type FlowRunFolder = RunFolder<FlowRunLogEntry>;
-export type StoredFlowRun = FlowRunRecord &
-  Partial<Pick<FlowRunResultRecord, 'tokensUsed' | 'costUsd' | 'failure' | 'said'>>;
+export type StoredFlowRun = FlowRunRecord & Partial<Pick<FlowRunResultRecord, 'failure' | 'said'>>;
 
 export const RUN_RESULT = 'result.json';
 

@@ -100,9 +100,9 @@ test('quitting leaves a run interrupted, and it goes on where it was', async () 
   await app.close();
   await start(() => 'two');
   expect(await call('flows:getActiveRuns')).toEqual([]);
-  expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted' }]);
+  expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted', tokensUsed: 10 }]);
   await call('flows:resume', 'f', runId);
-  expect(await flowEnd(runId)).toMatchObject({ status: 'completed' });
+  expect(await flowEnd(runId)).toMatchObject({ status: 'completed', tokensUsed: 20 });
   expect(asked).toEqual([expect.stringMatching(/^The last attempt was cut off.*\nB one$/)]);
 });
 
