@@ -115,6 +115,18 @@ it.each([
     Buffer.from('<html><head><style>p{}</style></head><body><p>Paid 1250&#32;&euro;</p></body></html>'),
     ['Paid 1250 €'],
   ],
+  [
+    'page that a web application calls a spreadsheet',
+    'orders.xls',
+    Buffer.from('<table><tr><td>Müller</td><td>1.234,50</td><td>007</td><td>3-4</td></tr></table>'),
+    ['| Müller | 1.234,50 | 007 | 3-4 |'],
+  ],
+  [
+    'table of a German program',
+    'till.xls',
+    Buffer.from('Müller\t1.234,50\t01067', 'latin1'),
+    ['| Müller | 1.234,50 | 01067 |'],
+  ],
 ])('reads a %s', async (_, name, bytes, pieces) => {
   const { text } = (await readDocument(name, bytes))!;
   for (const piece of pieces) expect(text).toContain(piece);

@@ -72,6 +72,12 @@ it('unfolds no JSON of megabytes', () => {
   expect(lists.map((text) => parseJsonTree(text) !== undefined)).toEqual([true, false]);
 });
 
+it('shows the texts of a page that is called a spreadsheet as they are', () => {
+  const page = '<table><tr><td>1.234,50</td><td>007</td></tr></table>';
+  const [sheet] = readWorkbook(new TextEncoder().encode(page), false, 'de');
+  expect(sheet!.rows).toMatchObject([{ A: '1.234,50', B: '007' }]);
+});
+
 it('shows fewer rows of a wide sheet, and says so', () => {
   const text = `${'a,'.repeat(199)}a\n`.repeat(5100);
   const [sheet] = readWorkbook(new TextEncoder().encode(text), true, 'en');

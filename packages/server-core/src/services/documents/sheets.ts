@@ -1,12 +1,18 @@
 import { read, type CellObject, type WorkBook } from '@e965/xlsx';
+import { i18n } from '@velto/shared/i18n/instance';
 import { engineError } from '@velto/shared/i18n/say';
+import { decodeText } from '@velto/shared/utils/content/decode-text';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { cellText } from './cell-text.ts';
 import { Grid } from './grid.ts';
 
+/** Of what is only text, the library would take "1.234,50" for 1.2345 and "007" for 7. */
+const OPTIONS = { dense: true, cellNF: true, sheetStubs: true, raw: true };
+
 function open(bytes: Buffer): WorkBook {
   try {
-    return read(bytes, { dense: true, cellNF: true, sheetStubs: true });
+    const isText = !bytes.includes(0);
+    return isText ? read(decodeText(bytes, i18n.language), { ...OPTIONS, type: 'string' }) : read(bytes, OPTIONS);
   } catch (error) {
     throw /password/i.test(messageOf(error)) ? engineError('engine.document.locked') : error;
   }

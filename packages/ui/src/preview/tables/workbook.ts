@@ -27,12 +27,10 @@ function toSheet(label: string, sheet: WorkSheet, maxCells: number): Sheet {
   return { label, columns, rows, isCut: last.r > end.r || last.c > end.c };
 }
 
-/** Separated values stay the texts they are: "007" is no number, "1-2" no date. `language` is the reader's. */
+/** What is only text stays so, whatever it is called: "007" is no number, "1-2" no date. `language` is the reader's. */
 export function readWorkbook(bytes: Uint8Array, isText: boolean, language: string): Sheet[] {
-  const options = { dense: true, sheetRows: MAX_ROWS + 1 };
-  const book = isText
-    ? read(decodeText(bytes, language), { ...options, type: 'string', raw: true })
-    : read(bytes, options);
+  const options = { dense: true, sheetRows: MAX_ROWS + 1, raw: true };
+  const book = isText ? read(decodeText(bytes, language), { ...options, type: 'string' }) : read(bytes, options);
   let cellsLeft = MAX_CELLS_OF_BOOK;
   return book.SheetNames.map((name) => {
     const sheet = toSheet(name, book.Sheets[name]!, Math.min(MAX_CELLS, cellsLeft));
