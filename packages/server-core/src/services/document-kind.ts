@@ -18,7 +18,7 @@ export function documentKindOf(bytes: Buffer): DocumentKind | undefined {
 }
 
 /** Plain letters in which a model finds little: mails, and what programs call a document or a workbook. */
-const CODED_TEXTS = new Set(['.eml', '.mht', '.mhtml', '.doc', '.xls', '.xlsx']);
+const CODED_TEXTS = new Set(['.eml', '.mht', '.mhtml', '.doc', '.docx', '.odt', '.xls', '.xlsx', '.ods']);
 
 /** Whether it is worth the time to look for a text in it. */
 export const mayBeDocument = (name: string, bytes: Buffer): boolean =>

@@ -87,9 +87,10 @@ const READERS: Readonly<Record<DocumentKind, Reader>> = {
 const readSheets: Reader = async (bytes) => (await import('./documents/sheets.ts')).readSheets(bytes);
 const readMail: Reader = async (bytes) => (await import('./documents/mail.ts')).readMail(bytes, readAttached);
 
-/** Web applications write a page, or one packed like a mail, and call it a document of Word. */
+/** Programs write plain text, a page, or one packed like a mail, and call it a document of Word. */
 const readPage: Reader = async (bytes, extension) => {
   const text = decodeText(bytes, i18n.language);
+  if (text.includes('\0')) return undefined;
   if (/^[\w-]+: /.test(text)) return readMail(bytes, extension);
   return text.includes('</') ? (await import('./documents/mail.ts')).pageToText(text) : text;
 };
@@ -99,8 +100,11 @@ const TEXT_READERS: Readonly<Record<string, Reader>> = {
   mht: readMail,
   mhtml: readMail,
   doc: readPage,
+  docx: readPage,
+  odt: readPage,
   xls: readSheets,
   xlsx: readSheets,
+  ods: readSheets,
 };
 
 /** Its text for the model; nothing for what is no document. */

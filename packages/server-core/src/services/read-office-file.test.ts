@@ -116,6 +116,12 @@ it.each([
     ['Paid 1250 €'],
   ],
   [
+    'plain text that a script calls a document',
+    'notes.docx',
+    Buffer.from('# Notes\n\nPaid 1250'),
+    ['# Notes\n\nPaid 1250'],
+  ],
+  [
     'page that a web application calls a spreadsheet',
     'orders.xls',
     Buffer.from('<table><tr><td>Müller</td><td>1.234,50</td><td>007</td><td>3-4</td></tr></table>'),
@@ -131,6 +137,10 @@ it.each([
   const { text } = (await readDocument(name, bytes))!;
   for (const piece of pieces) expect(text).toContain(piece);
   expect(text).not.toMatch(/Hidden|p\{/);
+});
+
+test('takes no program for a text, whatever it is called', async () => {
+  expect(await readDocument('a.docx', Buffer.from('MZ\0\0 program'))).toBeUndefined();
 });
 
 test('refuses an archive that unpacks to much more than it has', () => {
