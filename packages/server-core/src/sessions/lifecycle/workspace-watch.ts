@@ -7,6 +7,8 @@ import { validateStatuses } from '@velto/shared/config/validators/statuses';
 import { ConfigWatcher, type ConfigWatcherCallbacks } from '@velto/shared/config/watcher/config-watcher';
 import { notify } from '@velto/shared/config/watcher/notify';
 import type { BroadcastChannel, BroadcastEventMap } from '@velto/shared/protocol/broadcast';
+import { loadEntityFolders, loadWorkspaceFolders, loadWorkspaceProjectFolders } from '@velto/shared/folders/storage';
+import { isEntityFolderKind } from '@velto/shared/folders/types';
 import { loadWorkspaceProjects } from '@velto/shared/projects/storage';
 import { getStoredStatus } from '@velto/shared/sessions/format/header';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
@@ -184,6 +186,7 @@ export class WorkspaceWatch {
       },
       // Windows load their views together with the labels.
       onViewsChange: () => this.#tell('labels:changed', workspaceId(), workspaceId()),
+      onFoldersChange: (list) => this.#tellFolders(rootPath, workspaceId(), list),
       onAutomationsConfigChange: () => {
         this.#engine.automations.reload(rootPath);
         this.#tell('automations:changed', workspaceId());
@@ -194,6 +197,15 @@ export class WorkspaceWatch {
         if (session?.workspace.rootPath === rootPath) void this.#engine.lifecycle.leaveToOthers(session);
       },
     };
+  }
+
+  #tellFolders(rootPath: string, workspaceId: string, list: string): void {
+    const kind = list.replace(/-folders$/, '');
+    if (list === 'folders') this.#tell('folders:changed', workspaceId, workspaceId, loadWorkspaceFolders(rootPath));
+    else if (kind === 'project')
+      this.#tell('projectFolders:changed', workspaceId, workspaceId, loadWorkspaceProjectFolders(rootPath));
+    else if (isEntityFolderKind(kind))
+      this.#tell('entityFolders:changed', workspaceId, workspaceId, kind, loadEntityFolders(rootPath, kind));
   }
 
   /** A chat whose status was taken out of the file would be under none until the next start lists it as "todo". */

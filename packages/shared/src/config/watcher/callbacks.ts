@@ -38,6 +38,8 @@ export interface ConfigWatcherCallbacks extends AppFileCallbacks {
   onStatusIconChange?: (workspaceId: string, iconFile: string) => void;
   onLabelConfigChange?: (workspaceId: string) => void;
   onViewsChange?: (workspaceId: string) => void;
+  /** Of chats, "folders"; of others, as in "project-folders". */
+  onFoldersChange?: (list: string) => void;
   onSessionMetadataChange?: (sessionId: string, header: SessionHeader) => void;
   onSessionGone?: (sessionId: string) => void;
 }

@@ -38,6 +38,7 @@ import { appFiles } from './app-files.ts';
 import type { ConfigWatcherCallbacks } from './callbacks.ts';
 import { DEBOUNCE_MS, Debouncer } from './debouncer.ts';
 import { EntityFolder } from './entity-folder.ts';
+import { isOnNetwork, SeenSessions } from './network-drive.ts';
 import { notify } from './notify.ts';
 import { watchTree } from './tree-watch.ts';
 import { classifyWorkspaceFile, KnownFiles, type WorkspaceFileKind } from './workspace-files.ts';
@@ -46,6 +47,8 @@ export type { ConfigWatcherCallbacks } from './callbacks.ts';
 
 /** Windows reports one write of a session several times over a longer while. */
 const SESSION_META_DEBOUNCE_MS = process.platform === 'win32' ? 300 : DEBOUNCE_MS;
+
+const LOOK_AGAIN_MS = 3000;
 
 /** Workspace folder to the id of the watcher that last started on it. */
 const activeWatchers = new Map<string, string>();
@@ -166,6 +169,18 @@ export class ConfigWatcher {
     }
     // Only now: what changed between a look and the watch would go unseen.
     const files = new KnownFiles(this.#workspaceDir);
+    if (isOnNetwork(this.#workspaceDir)) this.#lookAgain(files);
+  }
+
+  #lookAgain(files: KnownFiles): void {
+    const sessions = new SeenSessions(getWorkspaceSessionsPath(this.#workspaceDir));
+    const look = async () => {
+      this.#filesChanged(files.findChanges(''));
+      for (const id of await sessions.findChanges()) this.notifyFileChange(`sessions/${id}/session.jsonl`);
+      if (this.#isRunning) timer.refresh();
+    };
+    const timer = setTimeout(() => void look(), LOOK_AGAIN_MS).unref();
+    this.#closers.push(() => clearTimeout(timer));
   }
 
   #filesChanged(paths: readonly string[]): void {
@@ -210,6 +225,7 @@ export class ConfigWatcher {
     'statuses-icon': (file) => notify(this.#callbacks.onStatusIconChange, this.#workspaceId, file),
     'labels-config': () => notify(this.#callbacks.onLabelConfigChange, this.#workspaceId),
     views: () => notify(this.#callbacks.onViewsChange, this.#workspaceId),
+    folders: (list) => notify(this.#callbacks.onFoldersChange, list),
   };
 
   #handleStatusConfigChange(): void {

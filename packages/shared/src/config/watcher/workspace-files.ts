@@ -22,11 +22,12 @@ export type WorkspaceFileKind =
   | 'statuses-config'
   | 'statuses-icon'
   | 'labels-config'
-  | 'views';
+  | 'views'
+  | 'folders';
 
 export interface WorkspaceFile {
   kind: WorkspaceFileKind;
-  /** The source, skill, session or icon file. */
+  /** The source, skill, session, icon file or list of folders. */
   name: string;
 }
 
@@ -50,6 +51,7 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
   [/^labels\/config\.json$/, 'labels-config'],
   [/^views\.json$/, 'views'],
+  [/^((?:[a-z]+-)?folders)\.json$/, 'folders'],
 ];
 
 /** Tells what a path inside a workspace folder configures; undefined when nothing. */
