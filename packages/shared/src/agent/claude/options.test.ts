@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { getSetAsideFiles } from '../../utils/disk/json-store.ts';
 import { ClaudeAuth } from './process/auth.ts';
 import { buildClaudeSubprocessEnv, getDefaultOptions } from './options.ts';
 import { daysToKeepConversations, resetClaudeConfigCheck } from './user-config.ts';
@@ -33,6 +34,8 @@ it.each<[string, string | undefined, string, string[]]>([
   getDefaultOptions();
   expect(readFileSync(file(), 'utf8')).toBe(after);
   expect(copies()).toEqual(kept);
+  // The user hears of what was replaced.
+  expect(getSetAsideFiles().filter(({ path }) => path === file())).toHaveLength(kept.length);
 });
 
 it('leaves a file alone that cannot be read now', () => {
