@@ -43,8 +43,12 @@ export async function layOutRelease(folder: string, record: ReleaseRecord): Prom
   for (const path of [...packages, ...desktop]) copy(path, folder, TESTS);
   for (const path of librariesOf(packages)) copy(relative(PROJECT_ROOT, path), folder, NEVER_RUN);
   // Links, since Node strips no types from files that really lie among the libraries.
-  mkdirSync(join(folder, 'node_modules/@velto'));
-  for (const path of packages) symlinkSync(`../../${path}`, join(folder, 'node_modules/@velto', basename(path)), 'dir');
+  // On Windows the launcher makes them.
+  const links = join(folder, 'node_modules/@velto');
+  mkdirSync(links);
+  if (process.platform !== 'win32') {
+    for (const path of packages) symlinkSync(`../../${path}`, join(links, basename(path)));
+  }
   for (const bundle of BUNDLES) addMainBundle(folder, recordOf(bundle));
   await addLauncher(folder);
   for (const entry of Object.values(SUBPROCESSES)) {

@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 import { findBrowser, NO_BROWSER } from './find-browser.js';
 import { InstalledVersions } from './installed-versions.ts';
+import { linkPackages } from './package-links.ts';
 import { readReleaseRecord } from './release-record.ts';
 
 const ENTRY = 'apps/desktop/src/main/index.js';
@@ -13,6 +14,7 @@ const isWindows = process.platform === 'win32';
 
 /** With the Node that came with it. */
 function startUpdate(folder: string): never {
+  if (isWindows) linkPackages(folder);
   const node = join(folder, 'vendor', 'node', isWindows ? 'node.exe' : 'node');
   const words = [join(folder, ENTRY), ...process.argv.slice(2)];
   if (!isWindows) process.execve?.(node, [node, ...words], process.env);
@@ -38,4 +40,5 @@ if (update) {
   versions.noteStart(update);
   startUpdate(versions.folderOf(update));
 }
+if (isWindows) linkPackages(root);
 await import(pathToFileURL(join(root, ENTRY)).href);

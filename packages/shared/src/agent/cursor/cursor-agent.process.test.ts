@@ -111,7 +111,7 @@ test('an answer ends its turn, though the program stays, and leaves running what
 
 test('the program lists its models in the same environment', async () => {
   install([]);
-  await listCursorModels(binary);
+  await listCursorModels([binary]);
   expect(args()).toEqual(['--list-models', 'token=', '']);
 });
 

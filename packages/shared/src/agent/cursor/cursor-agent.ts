@@ -33,8 +33,8 @@ export class CursorAgent extends BaseAgent {
   }
 
   protected async *chatImpl(message: string, attachments?: AgentAttachment[]): AsyncGenerator<AgentEvent> {
-    const binary = findCursorAgent();
-    if (!binary) return yield* failed(say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }));
+    const program = findCursorAgent();
+    if (!program) return yield* failed(say('engine.cursor.install', { page: CURSOR_INSTALL_PAGE }));
     if (!existsSync(this.shellFolder)) return yield* failed(say('engine.folder.notFound', { path: this.shellFolder }));
     const resumeSessionId = this.#adapter.getCursorSessionId();
     // The program's conversation is known only to this agent; a later one has to tell what was said.
@@ -45,7 +45,7 @@ export class CursorAgent extends BaseAgent {
     this.#hasToldThatItDecides ||= mode === 'ask';
     const command = { prompt, mode, model: this._model, workspace: this.shellFolder, resumeSessionId };
     this.#adapter.startTurn();
-    const run = this.#run(binary, chatArgs(command), TURN_SILENCE_MS);
+    const run = this.#run([...program, ...chatArgs(command)], TURN_SILENCE_MS);
     this.#turn = run;
     try {
       yield* this.#read(run);
@@ -68,9 +68,9 @@ export class CursorAgent extends BaseAgent {
     if (!hasResult && !run.isStopped) yield* failed(run.failure ?? say('engine.cursor.unreadable'));
   }
 
-  #run(binary: string, args: string[], silenceLimitMs: number): CursorRun {
+  #run(words: string[], silenceLimitMs: number): CursorRun {
     const env = buildProgramEnv(this.config.envOverrides);
-    return new CursorRun(binary, args, { cwd: this.shellFolder, env, silenceLimitMs });
+    return new CursorRun(words, { cwd: this.shellFolder, env, silenceLimitMs });
   }
 
   isProcessing(): boolean {
@@ -91,11 +91,10 @@ export class CursorAgent extends BaseAgent {
   }
 
   async queryLlm({ prompt, systemPrompt, model = this._model }: LLMQueryRequest): Promise<LLMQueryResult> {
-    const binary = findCursorAgent();
-    if (!binary) throw engineError('engine.cursor.notInstalled');
+    const program = findCursorAgent();
+    if (!program) throw engineError('engine.cursor.notInstalled');
     const run = this.#run(
-      binary,
-      queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model),
+      [...program, ...queryArgs(systemPrompt ? `${systemPrompt}\n\n${prompt}` : prompt, model)],
       LLM_QUERY_TIMEOUT_MS,
     );
     this.#queries.add(run);

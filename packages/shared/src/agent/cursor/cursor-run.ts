@@ -27,11 +27,12 @@ export class CursorRun {
   #silence: NodeJS.Timeout;
   #child: ChildProcess | undefined;
 
-  constructor(binary: string, args: string[], { silenceLimitMs, cwd, env }: RunOptions) {
-    const options = { cwd, env, detached: hasGroups };
+  constructor(words: string[], { silenceLimitMs, cwd, env }: RunOptions) {
+    const [program, ...args] = words as [string, ...string[]];
+    const options = { cwd, env, detached: hasGroups, windowsHide: true };
     this.#silence = setTimeout(() => this.#kill(say('engine.cursor.silent')), silenceLimitMs);
     try {
-      const child = startAgentProcess(() => spawn(binary, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
+      const child = startAgentProcess(() => spawn(program, args, { ...options, stdio: ['ignore', 'pipe', 'pipe'] }));
       this.#child = child;
       child.on('error', (error) => this.#failToStart(error));
       // What the program leaves running can hold its output open.
@@ -91,7 +92,7 @@ export class CursorRun {
   }
 
   #failToStart({ code, message }: NodeJS.ErrnoException): void {
-    if (code === 'E2BIG') this.#end(say('engine.cursor.tooLong'));
+    if (code === 'E2BIG' || code === 'ENAMETOOLONG') this.#end(say('engine.cursor.tooLong'));
     else this.#end(say('engine.cursor.notStarted', { reason: message }));
   }
 

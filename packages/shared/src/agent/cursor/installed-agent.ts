@@ -1,6 +1,6 @@
 /** The command-line agent that users install and sign in to on their own. */
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -8,15 +8,28 @@ import { buildProgramEnv } from '../backend/program-environment.ts';
 
 export const CURSOR_INSTALL_PAGE = 'https://cursor.com/cli';
 
-/** Its usual places only: a program of that name elsewhere on the path may be anything. */
-export function findCursorAgent(): string | undefined {
+/** The words that start it. Its usual places only: a program of that name elsewhere on the path may be anything. */
+export function findCursorAgent(): string[] | undefined {
+  if (process.platform === 'win32') return findOnWindows();
   const home = homedir();
-  return [
+  const program = [
     join(home, '.local', 'bin', 'cursor-agent'),
     join(home, '.cursor', 'bin', 'cursor-agent'),
     '/usr/local/bin/cursor-agent',
     '/opt/homebrew/bin/cursor-agent',
   ].find((path) => existsSync(path));
+  return program ? [program] : undefined;
+}
+
+/** What its "cursor-agent.cmd" starts in the end: through that file a message would end at its first line break. */
+function findOnWindows(): string[] | undefined {
+  const programs = process.env['LOCALAPPDATA'] || join(homedir(), 'AppData', 'Local');
+  const versions = join(programs, 'cursor-agent', 'versions');
+  const names = existsSync(versions) ? readdirSync(versions) : [];
+  return names
+    .toSorted((a, b) => b.localeCompare(a, 'en', { numeric: true }))
+    .map((name) => ['node.exe', 'index.js'].map((file) => join(versions, name, file)))
+    .find((files) => files.every((file) => existsSync(file)));
 }
 
 export interface CursorModel {
@@ -24,9 +37,10 @@ export interface CursorModel {
   name: string;
 }
 
-export async function listCursorModels(binary: string, timeoutMs = 15_000): Promise<CursorModel[]> {
+export async function listCursorModels(command: string[], timeoutMs = 15_000): Promise<CursorModel[]> {
   const options = { env: buildProgramEnv(), timeout: timeoutMs };
-  const { stdout } = await promisify(execFile)(binary, ['--list-models'], options);
+  const [program, ...args] = command as [string, ...string[]];
+  const { stdout } = await promisify(execFile)(program, [...args, '--list-models'], options);
   return parseModelList(stdout);
 }
 

@@ -10,9 +10,9 @@ export const cursorDriver: BackendDriver = {
   provider: 'cursor',
   buildRuntime: () => ({}),
   async fetchModels({ timeoutMs }) {
-    const binary = findCursorAgent();
-    if (!binary) throw new EngineError(NOT_INSTALLED);
-    const models = await listCursorModels(binary, timeoutMs);
+    const command = findCursorAgent();
+    if (!command) throw new EngineError(NOT_INSTALLED);
+    const models = await listCursorModels(command, timeoutMs);
     if (models.length === 0) throw new Error('The Cursor agent reported no models.');
     return {
       models: models.map(({ id, name }) => ({
