@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, normalize } from 'node:path';
+import { stubFolder } from '@velto/test-kit/stub-folders';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { createScopedLogger, sanitizeFilename, validateFilePath } from './index.ts';
 
@@ -27,8 +28,8 @@ describe('validateFilePath', () => {
   });
   afterAll(() => rmSync(base, { recursive: true, force: true }));
   beforeEach(() => {
-    vi.stubEnv('HOME', home);
-    vi.stubEnv('TMPDIR', join(base, 'tmp'));
+    stubFolder('home', home);
+    stubFolder('temporary', join(base, 'tmp'));
   });
 
   it.each([
@@ -71,17 +72,20 @@ describe('validateFilePath', () => {
     const path = '/tmp/velto-guard-chart.png';
     vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin');
     onTestFinished(() => void vi.restoreAllMocks());
-    expect(await validateFilePath(path)).toBe(path);
+    expect(await validateFilePath(path)).toBe(normalize(path));
   });
 
-  it('looks on Windows at no computer that no allowed folder lies on', async () => {
-    const share = join(base, 'home/notes/a.txt').replace('/', '//');
-    expect(await validateFilePath(share)).toBe(join(home, 'notes/a.txt'));
-    vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
-    onTestFinished(() => void vi.restoreAllMocks());
-    await expect(validateFilePath(share)).rejects.toThrow(OUTSIDE);
-    expect(await validateFilePath(share, [`\\\\${base.split('/')[1]}\\projects`])).toBe(join(home, 'notes/a.txt'));
-  });
+  it.skipIf(process.platform === 'win32')(
+    'looks on Windows at no computer that no allowed folder lies on',
+    async () => {
+      const share = join(base, 'home/notes/a.txt').replace('/', '//');
+      expect(await validateFilePath(share)).toBe(join(home, 'notes/a.txt'));
+      vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+      onTestFinished(() => void vi.restoreAllMocks());
+      await expect(validateFilePath(share)).rejects.toThrow(OUTSIDE);
+      expect(await validateFilePath(share, [`\\\\${base.split('/')[1]}\\projects`])).toBe(join(home, 'notes/a.txt'));
+    },
+  );
 });
 
 it.each([

@@ -1,4 +1,4 @@
-import { relative } from 'node:path';
+import { isAbsolute, relative, sep } from 'node:path';
 
 const PATH_KEYS: ReadonlySet<string> = new Set([
   'file_path',
@@ -14,7 +14,7 @@ const PATH_KEYS: ReadonlySet<string> = new Set([
 export function formatSinglePathToRelative(absolutePath: string, cwd?: string): string {
   const base = cwd || process.cwd();
   if (!absolutePath.startsWith(base)) return absolutePath;
-  const path = relative(base, absolutePath);
+  const path = relative(base, absolutePath).replaceAll(sep, '/');
   if (!path) return absolutePath;
   return path.startsWith('..') || path.startsWith('./') ? path : `./${path}`;
 }
@@ -29,7 +29,7 @@ export function formatToolInputPaths<T extends Record<string, unknown> | null | 
   if (!input) return input;
   const entries = Object.entries(input).map(([key, value]) => {
     if (typeof value !== 'string') return [key, value];
-    const isPath = PATH_KEYS.has(key) && value.startsWith('/');
+    const isPath = PATH_KEYS.has(key) && isAbsolute(value);
     return [key, isPath ? formatSinglePathToRelative(value, cwd) : formatPathsToRelative(value, cwd)];
   });
   return Object.fromEntries(entries) as T;

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { CONFIG_DIR, expandPath, isAbsolutePathForPlatform, pathStartsWith, toPortablePath } from './paths.ts';
 
@@ -13,29 +13,27 @@ describe('expandPath', () => {
     ['$HOME/x', undefined, join(home, 'x')],
     ['${HOME}/x', undefined, join(home, 'x')],
     ['$HOMEX', undefined, join(process.cwd(), '$HOMEX')],
-    ['~user/x', '/base', '/base/~user/x'],
-    ['rel', '/base', '/base/rel'],
+    ['~user/x', '/base', resolve('/base/~user/x')],
+    ['rel', '/base', resolve('/base/rel')],
   ])('%s (base %s) gives %s', (input, base, expected) => {
     expect(expandPath(input, base)).toBe(expected);
   });
 });
 
-it.each([
-  ['win32', join(home, 'projects')],
-  ['linux', '/base/~\\projects'],
-] as const)('a backslash after the home folder counts on Windows only (%s)', (platform, expected) => {
+it('a backslash after the home folder counts on Windows only', () => {
+  if (process.platform !== 'win32') expect(expandPath('~\\projects', '/base')).toBe('/base/~\\projects');
   onTestFinished(() => void vi.restoreAllMocks());
-  vi.spyOn(process, 'platform', 'get').mockReturnValue(platform);
-  expect(expandPath('~\\projects', '/base')).toBe(expected);
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  expect(expandPath('~\\projects', '/base')).toBe(join(home, 'projects'));
 });
 
 it.each([
   ['', ''],
   [home, '~'],
-  [`${home}/p/q`, '~/p/q'],
-  [`${home}-other/p`, `${home}-other/p`],
-  [`${home.toUpperCase()}/p`, `${home.toUpperCase()}/p`],
-  ['/x/./y', '/x/y'],
+  [join(home, 'p/q'), '~/p/q'],
+  [join(`${home}-other`, 'p'), join(`${home}-other`, 'p')],
+  [join(home.toUpperCase(), 'p'), join(home.toUpperCase(), 'p')],
+  ['/x/./y', join('/x/y')],
 ])('toPortablePath(%s) gives %s', (input, expected) => {
   expect(toPortablePath(input)).toBe(expected);
 });

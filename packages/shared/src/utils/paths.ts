@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { isAbsolute, join, normalize, resolve } from 'node:path';
+import { isAbsolute, join, normalize, resolve, sep } from 'node:path';
 import { normalizePath } from '@velto/core/paths';
 
 export { isAbsolutePathForPlatform, normalizePath, pathStartsWith } from '@velto/core/paths';
@@ -28,8 +28,7 @@ export function toPortablePath(absolutePath: string): string {
   const path = normalize(absolutePath);
   const home = homedir();
   if (path === home) return '~';
-  const next = path[home.length];
-  return path.startsWith(home) && (next === '/' || next === '\\') ? `~/${path.slice(home.length + 1)}` : path;
+  return path.startsWith(home + sep) ? `~/${path.slice(home.length + 1).replaceAll(sep, '/')}` : path;
 }
 
 export function normalizePathForComparison(path: string): string {

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Colleague } from '@velto/shared/colleagues/types';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
+import { stubFolder } from '@velto/test-kit/stub-folders';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { startHandlers } from '../handlers-fixture.ts';
 
@@ -15,7 +16,7 @@ it('takes a picture from any drive, but only for a window of this machine', asyn
   const picture = join(drive, 'ada.png');
   writeFileSync(picture, 'a picture');
   // Any client may name a temporary file, and this one stands for a file elsewhere.
-  vi.stubEnv('TMPDIR', homedir());
+  stubFolder('temporary', homedir());
   const app = await startHandlers();
   onTestFinished(async () => {
     await app.close();

@@ -7,6 +7,7 @@ import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { getSessionAttachmentsPath } from '@velto/shared/sessions/paths';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { pathOfDocument, PHOTO } from '@velto/test-kit/documents/words';
+import { stubFolder } from '@velto/test-kit/stub-folders';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { toMarkdownTable } from '../../services/documents/blocks.ts';
@@ -203,7 +204,7 @@ it('reads what a chat works on, wherever its folder lies', async () => {
   const path = join(drive, 'report.md');
   writeFileSync(path, 'All is well');
   // Temporary files may be read anyway, and this one stands for a file elsewhere.
-  vi.stubEnv('TMPDIR', homedir());
+  stubFolder('temporary', homedir());
   onTestFinished(() => {
     vi.unstubAllEnvs();
     rmSync(drive, { recursive: true });
