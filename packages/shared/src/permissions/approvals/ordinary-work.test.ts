@@ -151,5 +151,5 @@ it('asks hardly more than once about each program of an ordinary hour', () => {
     // The user presses "Always allow" wherever it is offered.
     rememberApproval(session.permissionManager, { ...result, type: result.promptType, toolName });
   }
-  expect(asked.length, asked.join('\n')).toBeLessThan(42);
+  expect(asked.length, asked.join('\n')).toBeLessThan(40);
 });

@@ -36,8 +36,9 @@ const KNOWS_PROJECT = new RegExp(`^(?:${[PROJECT_PROGRAMS, ...DAILY_ACTIONS].joi
 /** Only in which part of the project. */
 const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
 
-/** Such a target puts the user's work where others get it: "deploy:live", "docker-push", "publishAll". */
-const SENDS_OFF = / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|release|deploy|destroy)[\w:-]*(?: |$)/;
+/** Such a target puts the user's work where others get it: "deploy:live", "docker-push", "publishAll". Of make "release" is a way to build. */
+const SENDS_OFF =
+  / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy)[\w:-]*(?: |$)/;
 
 /** As "./build.sh", and not what was installed in the project: ".venv/bin/aws". */
 const OWN_SCRIPT = /^(?!\/|.*(?:node_modules|(?:^|\/)\.\w)).*\//;

@@ -5,6 +5,8 @@ const PLAIN_HIDDEN = new RegExp(
     String.raw`(?:babel|browserslist|commitlint|eslint|lintstaged|markdownlint|mocha|nyc|prettier|stylelint|swc)rc(?:\..*)?`,
     String.raw`nvmrc|tool-versions|[\w-]+-version|storybook|\w+[_-]?cache|coverage(?:\..*)?|nyc_output|tox|nox|venv|eggs`,
     'next|nuxt|output|svelte-kit|astro|angular|expo|nx|turbo|vite|yarn|npm|pnpm-store|pnp|gradle|bundle|dart_tool|build',
+    // An ending alone, as in "--ext .ts".
+    '[cm]?[jt]sx?|vue|svelte|py|go|rs|rb|css|html?|json|mdx?|ya?ml|txt',
     // Editors write these all the time.
     String.raw`idea|vs|history|R\w+|#.*|~.*|.*(?:~|\.sw\w|\.tmp|\.lock|\.bak)|fuse_hidden\w*|nfs\w+|goutputstream.*`,
     String.raw`terraform(?:\..*)?|vercel|netlify|wrangler|serverless|ipynb_checkpoints|worktrees|data|logs?|te?mp`,
