@@ -49,7 +49,7 @@ function openRunOf(run: TaskRunSnapshotDto | undefined): string | undefined {
 
 function toTask(meta: SessionMeta, family: Family, sources: BoardSources): KanbanTask {
   const { statuses, specNodesBySlug, runs, waiting, modelOf } = sources;
-  const { id, projectId, taskSlug = '', isFlagged, createdAt, lastMessageAt, messageCount } = meta;
+  const { id, projectId, taskSlug = '', isFlagged, createdAt, messageCount } = meta;
   const statusId = getSessionStatus(meta);
   const run = runs[taskSlug];
   const steps = run ? stepsOf(run) : [];
@@ -84,7 +84,8 @@ function toTask(meta: SessionMeta, family: Family, sources: BoardSources): Kanba
     openRun: openRunOf(run),
     isProcessing: meta.isProcessing || run?.status === 'running' || run?.status === 'verifying',
     createdAt,
-    lastMessageAt,
+    // Its own chat is silent while its steps work.
+    lastMessageAt: Math.max(...[meta, ...children].map((session) => session.lastMessageAt ?? 0)) || undefined,
     messageCount,
     statusId,
     title: getSessionTitle(meta),

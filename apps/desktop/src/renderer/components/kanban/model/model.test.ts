@@ -72,14 +72,14 @@ test('the rows of a task say what its last run says, whatever became of the chat
     meta(id, { parentSessionId: 'task', taskRunId, taskNodeId, sessionStatus: 'done', tokenUsage: usage });
   const usage = { costUsd: 0.01 } as SessionMeta['tokenUsage'];
   const metas = [
-    meta('task', { taskSlug: 'spec', tokenUsage: usage }),
+    meta('task', { taskSlug: 'spec', tokenUsage: usage, lastMessageAt: 5 }),
     child('old', 'run-1', 'b'),
-    child('one', 'run-2', 'a#0'),
+    { ...child('one', 'run-2', 'a#0'), lastMessageAt: 9 },
     child('two', 'run-2', 'a#1'),
     meta('helper', { parentSessionId: 'one', tokenUsage: usage }),
   ];
   const [task] = assembleTasks(metas, { ...sources, runs: { spec: run } });
-  expect(task).toMatchObject({ hasPendingPrompt: true, costUsd: 0.05 });
+  expect(task).toMatchObject({ hasPendingPrompt: true, costUsd: 0.05, lastMessageAt: 9 });
   expect(task?.subtasks.map(({ title, runState, sessionId }) => [title, runState, sessionId])).toEqual([
     ['a', 'done', 'two'],
     ['qa-added', 'skipped', undefined],
