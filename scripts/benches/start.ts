@@ -11,6 +11,8 @@ const SETTLE_MS = 3000;
 
 interface Measured {
   start: number;
+  /** Until the composer itself stands, and not the field that is there first. */
+  composer: number;
   /** Used until then by all processes together. */
   processor: number;
   /** With one window and with three, all processes together. */
@@ -29,8 +31,8 @@ export default async function run(): Promise<string[]> {
   try {
     await seedConnection(ourHome, 'http://127.0.0.1:9');
     for (let round = 0; round <= ROUNDS; round++) {
-      bare.push(await measure(startBareBrowser, bareHome));
-      ours.push(await measure(startOurs, ourHome));
+      bare.push(await measure(startBareBrowser, bareHome, 'input'));
+      ours.push(await measure(startOurs, ourHome, '#root [data-editor]'));
       onCanvas.push(await measureCanvasStart(ourHome));
     }
   } finally {
@@ -38,7 +40,7 @@ export default async function run(): Promise<string[]> {
     bareHome.dispose();
   }
   const [firstOwn, firstBare] = [ours.shift()!, bare.shift()!];
-  const [canvas, shell] = [median(onCanvas.slice(1)), median(ours.map(({ start }) => start))];
+  const [canvas, shell] = [median(onCanvas.slice(1)), median(ours.map(({ composer }) => composer))];
   const row = (name: string, unit: string, pick: (measured: Measured) => number) => {
     const [own, raw] = [median(ours.map(pick)), median(bare.map(pick))];
     return `${name}: ${own.toFixed(0)} ${unit}, ${(own / raw).toFixed(1)} times the bare browser (${raw.toFixed(0)} ${unit})`;
@@ -64,13 +66,19 @@ async function measureCanvasStart(home: TestHome): Promise<number> {
   }
 }
 
-async function measure(startProgram: (home: TestHome) => Promise<Running>, home: TestHome): Promise<Measured> {
+async function measure(
+  startProgram: (home: TestHome) => Promise<Running>,
+  home: TestHome,
+  composer: string,
+): Promise<Measured> {
   const began = performance.now();
   const program = await startProgram(home);
   try {
     await program.page.getByRole('textbox').first().waitFor();
     const start = performance.now() - began;
     const processor = processorMsOf(program.pid);
+    await program.page.locator(composer).first().waitFor();
+    const untilComposer = performance.now() - began;
     await wait(SETTLE_MS);
     const one = megabytesOf(program.pid);
     const added = [await program.openWindow(), await program.openWindow()];
@@ -78,7 +86,7 @@ async function measure(startProgram: (home: TestHome) => Promise<Running>, home:
     const three = megabytesOf(program.pid);
     // The next start brings back the windows that are open at the end.
     for (const page of added) await page.close();
-    return { start, processor, megabytes: [one, three] };
+    return { start, composer: untilComposer, processor, megabytes: [one, three] };
   } finally {
     await program.quit();
   }

@@ -20,18 +20,41 @@ export function familyOf(root: number): number[] {
 
 const sum = (pids: number[], read: (pid: number) => number) => pids.reduce((total, pid) => total + read(pid), 0);
 
-/** Memory that processes share counts once over all of them. */
-export const megabytesOf = (root: number): number => sum(familyOf(root), proportionalKilobytes) / 1024;
+/**
+ * What a family holds for itself, and the parts of program files that it has loaded, each once. Other programs on the
+ * machine that use the same files would change a proportional share of them.
+ */
+export function megabytesOf(root: number): number {
+  const files = new Map<string, number>();
+  const own = sum(familyOf(root), (pid) => ownKilobytes(pid, files));
+  return (own + files.values().reduce((total, kilobytes) => total + kilobytes, 0)) / 1024;
+}
 
 /** The processor time that a family has used so far. */
 export const processorMsOf = (root: number): number => sum(familyOf(root), processorTicks) * TICK_MS;
 
-function proportionalKilobytes(pid: number): number {
+/** Each mapping begins with its addresses; memory that only processes share has no file, or one that is gone. */
+const MAPPING = /^[\da-f]+-[\da-f]+ \S+ (?<offset>\S+) \S+ \d+ *(?<file>.*)$/;
+
+function ownKilobytes(pid: number, files: Map<string, number>): number {
+  let text: string;
   try {
-    return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8'))?.[1] ?? 0);
+    text = readFileSync(`/proc/${pid}/smaps`, 'utf8');
   } catch {
     return 0;
   }
+  let own = 0;
+  for (const mapping of text.split(/^(?=[\da-f]+-[\da-f]+ )/m)) {
+    const kilobytes = (name: string) => Number(new RegExp(`^${name}:\\s+(\\d+)`, 'm').exec(mapping)?.[1] ?? 0);
+    const { offset, file = '' } = MAPPING.exec(mapping.slice(0, mapping.indexOf('\n')))?.groups ?? {};
+    const isProgram = file.startsWith('/') && !/^\/(dev\/shm|memfd:)|\(deleted\)$/.test(file);
+    const written = kilobytes('Private_Dirty');
+    own += isProgram ? written : kilobytes('Pss');
+    if (!isProgram) continue;
+    const part = `${file} ${offset}`;
+    files.set(part, Math.max(files.get(part) ?? 0, kilobytes('Rss') - written));
+  }
+  return own;
 }
 
 /** Zero for a process that has ended. */

@@ -7,7 +7,6 @@ import { startApplication } from '@velto/test-kit/application';
 import type { TestHome } from '@velto/test-kit/test-home';
 import { chromium, type Page } from 'playwright-core';
 import { familyOf } from './process-family.ts';
-import { browserFlags, NETWORK_IN_PROCESS } from '../../../apps/desktop/src/main/shell/chromium/browser-flags.ts';
 
 /** A program with windows, measured from outside. */
 export interface Running {
@@ -39,23 +38,14 @@ export async function startOurs(home: TestHome, env?: Record<string, string>, co
 /** What draws the application's windows, with an empty page in each. */
 export async function startBareBrowser(home: TestHome): Promise<Running> {
   const profileDir = join(home.path, 'profile');
-  const flags = browserFlags({
-    profile: 'app',
-    profileDir,
-    startUrl: '',
-    servedAt: '',
-    visible: false,
-    asRoot: process.getuid?.() === 0,
-    debugPort: '0',
-  })
-    // The application talks over the pipe; here nobody would hold its other end.
-    .filter((flag) => flag !== '--remote-debugging-pipe' && !flag.startsWith('--app='))
-    // The yardstick keeps the processes that the browser has by itself.
-    .map((flag) => flag.replace(NETWORK_IN_PROCESS, ''));
+  // Those of the application would make the yardstick as long as what is measured.
+  const flags = ['--headless=new', '--no-first-run', '--remote-debugging-port=0', '--window-size=1400,900'];
+  // Chromium refuses to run as root with its sandbox.
+  if (process.getuid?.() === 0) flags.push('--no-sandbox');
   rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   const child = spawn(
     process.env['VELTO_BROWSER'] || 'chromium',
-    [...flags, '--app=data:text/html,<input autofocus>'],
+    [...flags, `--user-data-dir=${profileDir}`, '--app=data:text/html,<input autofocus>'],
     {
       env: home.env,
       stdio: 'ignore',
