@@ -69,16 +69,18 @@ it('a button with a name takes the first of two quick keys, and a form each Ente
   const add = vi.fn((event: Event) => event.preventDefault());
   const [field, button] = [document.querySelector('input')!, document.querySelector('button')!];
   button.addEventListener('click', add);
-  const pressedTwiceAt = (place: HTMLElement, time: number) => {
+  const pressedTwiceAt = (place: HTMLElement, time: number, keyBetween?: string) => {
     add.mockClear();
     place.focus();
     for (const timeStamp of [time, time + 200]) {
+      if (keyBetween) place.dispatchEvent(new KeyboardEvent('keydown', { key: keyBetween, bubbles: true }));
       const click = new MouseEvent('click', { bubbles: true, cancelable: true, detail: 0 });
       button.dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: timeStamp }));
     }
     return add.mock.calls.length;
   };
-  expect([pressedTwiceAt(button, 10_000), pressedTwiceAt(field, 20_000)]).toEqual([1, 2]);
+  const escaped = pressedTwiceAt(button, 5000, 'Escape');
+  expect([pressedTwiceAt(button, 10_000), pressedTwiceAt(field, 20_000), escaped]).toEqual([1, 2, 2]);
 });
 
 it('no Enter of a series that has answered sends the message that has the focus by then', () => {

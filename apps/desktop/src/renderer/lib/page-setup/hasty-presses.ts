@@ -58,6 +58,8 @@ export function ignoreHastyPresses(): () => void {
     event.stopImmediatePropagation();
   };
   const takeKey = (event: KeyboardEvent) => {
+    // Who has done something else since, as closing what the button opened, means it once more.
+    if (!['Enter', ' '].includes(event.key)) lastPress = undefined;
     // Held down, it would press again and again.
     const isHeld = event.repeat && event.key === 'Enter';
     if (isLeftOfAnswer(event)) {
