@@ -46,7 +46,8 @@ const PATTERNS: readonly [pattern: RegExp, kind: WorkspaceFileKind][] = [
   [/^flows(?:\/[^/]+(?:\/flow\.yaml|\/runs\/[^/]+(?:\/result\.json)?)?)?$/, 'flow'],
   [/^colleagues(?:\/[^/]+(?:\/colleague\.json)?)?$/, 'colleague'],
   [/^projects(?:\/[^/]+(?:\/config\.json)?)?$/, 'project'],
-  [/^sessions\/([^/]+)\/session\.jsonl(?:\/|$)/, 'session-meta'],
+  // The folder too: whoever deletes a chat may need a moment between its file and that.
+  [/^sessions\/([^/]+)(?:\/session\.jsonl(?:\/.*)?)?$/, 'session-meta'],
   [/^statuses\/config\.json$/, 'statuses-config'],
   [/^statuses\/icons\/([^/]+)$/, 'statuses-icon'],
   [/^labels\/config\.json$/, 'labels-config'],
