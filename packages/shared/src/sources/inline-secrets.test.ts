@@ -4,7 +4,7 @@ import { withoutInlineSecrets } from './inline-secrets.ts';
 import type { FolderSourceConfig } from './types.ts';
 
 const KEY = 'k3yk3yk3yk3yk3yk3yk3yk3yk3y';
-const ANY_KEY = new RegExp(`${KEY}|8b1f3c52[\\w-]+`);
+const ANY_KEY = new RegExp(`(?:ghp_|p&;)?${KEY}|8b1f3c52[\\w-]+`);
 const shown = (mcp: object) => withoutInlineSecrets({ mcp } as FolderSourceConfig).mcp;
 
 it.each([
@@ -24,9 +24,17 @@ it.each([
   { args: ['--pass', KEY] },
   { args: ['-u', `ada:${KEY}`] },
   { args: [`https://store.example/file?sv=1&sig=${KEY}`] },
+  { args: ['-k', `ghp_${KEY}`] },
+  { url: `https://mcp.example/sse?k=ghp_${KEY}` },
+  { args: ['-c', `serve --token ${KEY} --port 80`] },
+  { args: [`--password=p&;${KEY}`] },
 ])('keeps the key in %j from windows and results', (mcp) => {
   expect(shown(mcp)).toEqual(JSON.parse(JSON.stringify(mcp).replace(ANY_KEY, '***')));
   expect(secretsOf(mcp)).toContain(ANY_KEY.exec(JSON.stringify(mcp))![0]);
+});
+
+it('shows none of several cookies', () => {
+  expect(JSON.stringify(shown({ args: ['--header', `Cookie: team=1; id=${KEY}`] }))).not.toContain(KEY);
 });
 
 it('shows what is no secret as it is', () => {

@@ -17,15 +17,26 @@ const ADDRESS_KEY =
   /(?<=\/)(?:(?=[\w=-]*(?:\d|\w{24}))(?=[\w=-]*\w{20})[\w=-]{24,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|bot\d+:[\w-]{20,})(?=[/@?#]|$)/gi;
 /** An argument of its own that is nothing but such a run. */
 const BARE_KEY = /^(?!-)(?=.*\d)(?=.*\w{20})[\w-]{24,}={0,2}$/;
+/** As providers mark their keys, whatever option or parameter such a key follows. */
+const MARKED_KEY =
+  /(?<![\w-])(?:[sr]k[-_]|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|xapp-|AIza|hf_|ntn_|npm_)(?=[\w-]*\d)[\w-]{16,}/g;
+const COOKIE = /(?<=\bcookie:[^"']{0,999}=)[^\s;"']{8,}/gi;
 /** "--token=x", "API_KEY=x", "?key=x". */
 const ASSIGNMENT = /(?<![\w-])([\w-]+)=(?=([^\s&;]+))/g;
+/** As a word of its own, in which any sign belongs to the value. */
+const WHOLE_ASSIGNMENT = /^(-[\w-]+|[A-Z\d_]+)=(\S+)$/;
+/** Within a whole command: "serve --token x". */
+const OPTION = /(?<![\w-])(--?[\w-]+) +["']?([^\s"'-][^\s"']*)/g;
 /** "Authorization: Bearer x", and a field of JSON. */
 const FIELD = /(?<![\w/-])([\w-]+)"?: *"?(?=(?:(?:Bearer|Basic|Token) )?([^\s"/][^\s"]*))/gi;
 
 function secretsInWord(word: string): string[] {
-  const named = [...word.matchAll(ASSIGNMENT), ...word.matchAll(FIELD)].filter(([, name]) => isSecretName(name!));
-  const inAddress = word.includes('://') ? [...word.matchAll(ADDRESS_PASSWORD), ...word.matchAll(ADDRESS_KEY)] : [];
-  return [...named.map(([, , value]) => value!), ...inAddress.map(([value]) => value)];
+  const [, name = '', value = ''] = WHOLE_ASSIGNMENT.exec(word) ?? [];
+  if (isSecretName(name)) return [value];
+  const all = (patterns: RegExp[]) => patterns.flatMap((pattern) => [...word.matchAll(pattern)]);
+  const named = all([ASSIGNMENT, OPTION, FIELD]).filter((match) => isSecretName(match[1]!));
+  const bare = all([MARKED_KEY, COOKIE, ...(word.includes('://') ? [ADDRESS_PASSWORD, ADDRESS_KEY] : [])]);
+  return [...named.map((match) => match[2]!), ...bare.map(([key]) => key)];
 }
 
 /** For each word of a command line, or each address, the secrets in it. */
