@@ -1,5 +1,6 @@
 import { IconButton } from '@velto/ui';
 import { Trash2 } from 'lucide-react';
+import { useRef } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import type { GraphRow } from '../../../lib/step-graph.ts';
@@ -45,6 +46,12 @@ export function SubtaskCard(props: SubtaskCardProps) {
   const isRefused = Boolean(showsProblems) && lacksPrompt(row);
   const { kind = 'session', ...others } = row.extra ?? {};
   const untold = untoldResults(rows, row);
+  const prompt = useRef<HTMLTextAreaElement>(null);
+  const insert = (uid: string) => {
+    // The button goes with its click, and would take the focus along.
+    prompt.current?.focus();
+    onTellResult(uid);
+  };
   return (
     <li className="ring-line flex flex-col gap-2 rounded-lg p-3 ring-1 ring-inset">
       <div className="flex items-center gap-2">
@@ -61,6 +68,7 @@ export function SubtaskCard(props: SubtaskCardProps) {
         <IconButton icon={<Trash2 />} label={t('tasks.removeSubtask')} onClick={onRemove} />
       </div>
       <Textarea
+        ref={prompt}
         value={row.prompt}
         aria-invalid={isRefused}
         aria-label={t('tasks.promptPlaceholder')}
@@ -89,7 +97,7 @@ export function SubtaskCard(props: SubtaskCardProps) {
         <p className="text-muted flex flex-wrap items-center gap-1.5 text-sm">
           {t('tasks.resultHint')}
           {untold.map(({ uid, reference }) => (
-            <Button key={uid} variant="outline" size="sm" className="font-mono" onClick={() => onTellResult(uid)}>
+            <Button key={uid} variant="outline" size="sm" className="font-mono" onClick={() => insert(uid)}>
               {reference}
             </Button>
           ))}
