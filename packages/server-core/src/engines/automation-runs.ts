@@ -3,7 +3,7 @@ import { feedsFrame } from '@velto/shared/air/spec';
 import type { PendingAirGroupRun, PendingFlowInvocation, TakenWords } from '@velto/shared/automations/events';
 import { createAirHistoryEntry, createFlowHistoryEntry } from '@velto/shared/automations/history/entries';
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
-import { recordHistory } from '@velto/shared/automations/history/store';
+import { readAutomationHistory, recordHistory } from '@velto/shared/automations/history/store';
 import { newFlowRunId } from '@velto/shared/flows/run-storage';
 import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
@@ -121,7 +121,9 @@ export async function runAirGroups(engine: Engine, place: AutomationPlace, runs:
   for (const { matcherId, canvas, group } of skipped) {
     sessionLogger().info(`[Automations] Air group ${group}: ${BUSY}`);
     const entry = { ok: false, state: 'skipped', canvas, group, ...tell({ error: BUSY }) } as const;
-    if (matcherId) void recordHistory(place.workspaceRootPath, createAirHistoryEntry({ ...entry, matcherId }));
+    const root = place.workspaceRootPath;
+    if (matcherId && !isListedAsSkipped(root, matcherId, group))
+      void recordHistory(root, createAirHistoryEntry({ ...entry, matcherId }));
   }
   for (const run of runs) {
     if (skipped.has(run)) continue;
@@ -129,6 +131,12 @@ export async function runAirGroups(engine: Engine, place: AutomationPlace, runs:
     started.push({ run, ended: runAirGroup(engine, place, run, ahead) });
   }
   await Promise.all(started.map(({ ended }) => ended));
+}
+
+/** The ticks of a frame that waits for hours would push all other runs out of the history. */
+function isListedAsSkipped(root: string, matcherId: string, group: string): boolean {
+  const last = readAutomationHistory(root).findLast(({ id, air }) => id === matcherId && air?.group === group);
+  return last?.state === 'skipped';
 }
 
 async function runAirGroup(

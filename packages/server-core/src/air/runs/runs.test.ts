@@ -441,6 +441,8 @@ it('skips the ticks of a frame whose last run is open, and lists how each run st
   await until('a', 'awaiting-answer');
   await tick();
   await vi.waitFor(async () => expect(await listed()).toEqual(['waiting', 'skipped']));
+  // All in a row are one entry.
+  await tick();
   engine.manager.respondToPermission(block('a').sessionId!, 'r', true, false);
   allowed.resolve();
   await first;
