@@ -18,12 +18,18 @@ type Question = Omit<PreToolUseRequest, 'requestId'> | Omit<ToolExecuteRequest, 
 
 const STOPPED = 'The turn was stopped.';
 
+/** A second question would take the first one's place on the screen, and its answer be read as one to the first. */
+const ASKED_FIRST =
+  'This did not run: the user is asked one thing at a time. Call it again after their answer, if it is still needed.';
+
 /** The only extension that the library loads: the host decides about every call, and runs its own tools. */
 export class HostExtension {
   readonly aliases = new ToolAliases();
   readonly #callIds = new CallIds();
   readonly #currentRun: () => Run | undefined;
   readonly #waiting = new Map<string, (answer: unknown) => void>();
+  /** The run whose agent asks the user something. */
+  #asking?: Run;
   #api!: ExtensionAPI;
   #counter = 0;
 
@@ -79,9 +85,13 @@ export class HostExtension {
 
   async #execute(toolName: string, args: ToolInput) {
     const run = this.#currentRun();
-    const result = await this.#ask<ProxyToolResult>({ type: 'tool_execute_request', toolName, args });
-    if (!result || result.isError) throw new Error(result?.content ?? STOPPED);
     const terminate = isHandoffTool(toolName);
+    // Calls of one message run side by side.
+    if (terminate && run && this.#asking === run) throw new Error(ASKED_FIRST);
+    if (terminate) this.#asking = run;
+    const result = await this.#ask<ProxyToolResult>({ type: 'tool_execute_request', toolName, args });
+    if (terminate && result?.isError) this.#asking = undefined;
+    if (!result || result.isError) throw new Error(result?.content ?? STOPPED);
     if (terminate) run?.stopAfterTools();
     const images = result.image ? [{ type: 'image' as const, ...result.image }] : [];
     return { content: [{ type: 'text' as const, text: result.content }, ...images], details: undefined, terminate };

@@ -111,6 +111,20 @@ test('after a question to the user the model does not go on unseen', async () =>
   expect(pi.fake.requests.length - before).toBe(2);
 });
 
+test('of several questions in one message the user is asked the first, and the model knows it', async () => {
+  const asked: string[] = [];
+  agent.onQuestionAsked = ({ question }) => {
+    asked.push(question);
+    agent.interruptForHandoff('question_asked');
+  };
+  const ask = (question: string) => ({ name: 'mcp__session__AskUser', input: { question } });
+  pi.fake.script({ tools: [ask(' '), ask('Tea?')] }, { tools: [ask('Tea?'), ask('Milk?')] }, { text: 'Tea it is' });
+  await say('Ask me both');
+  expect(asked).toEqual(['Tea?']);
+  expect(answerOf(await say('Yes'))).toBe('Tea it is');
+  expect(JSON.stringify(lastRequest().body)).toMatch(/Waiting for their answer.*one thing at a time/);
+});
+
 test('what runs beside a question to the user ends with the turn', async () => {
   const file = join(pi.root, 'beside.pid');
   const readPid = () => Number(readFileSync(file, 'utf8').trim() || Number.NaN);
