@@ -5,7 +5,7 @@ import {
   WINDOW_OPERATIONS,
 } from '@velto/server-core/sessions/browser/types';
 import type { BrowserCapabilityRequest } from '@velto/server-core/transport/capabilities';
-import type { BrowserScreenshot } from '@velto/session-tools-core/browser-pane-fns';
+import type { BrowserScreenshot, DownloadEntry } from '@velto/session-tools-core/browser-pane-fns';
 import type { RemoteServerConfig } from '@velto/shared/protocol/connection';
 import { CodedError } from '@velto/shared/protocol/errors';
 import { type BrowserPaneManager, chatKey } from '../browser-pane-manager.ts';
@@ -45,5 +45,8 @@ export async function dispatchCapability(
   const operation = PAGE_OPERATIONS.find((name) => name === method);
   if (!operation) throw new CodedError('HANDLER_ERROR', `Unknown browser operation: ${method}`);
   const result = await callPageOperation(panes.page(String(args[0])), operation, args.slice(1));
+  // The path names the user of this machine, and leads nowhere on the other one.
+  if (operation === 'getDownloads')
+    return (result as DownloadEntry[]).map((entry) => ({ ...entry, savePath: undefined }));
   return isCapture(operation) ? encodeScreenshot(result as BrowserScreenshot) : result;
 }
