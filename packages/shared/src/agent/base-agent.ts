@@ -51,8 +51,11 @@ import { ApprovedRuns } from './tool-gate/approved-runs.ts';
 import { PermissionBridge } from './tool-gate/permission-bridge.ts';
 
 /** In place of a long message that the model would otherwise have once more for each time that it is sent. */
-const ANSWER_AGAIN =
-  'The user has sent their last message once more, word for word, since they got no whole answer to it. It stands above: answer it now.';
+function answerAgain(message: string): string {
+  // Others may stand between.
+  const start = message.slice(0, Math.min(60, message.length / 2)).toWellFormed();
+  return `The user has sent an earlier message once more, word for word, since they got no whole answer to it. It stands above and begins with "${start}": answer it now.`;
+}
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -211,7 +214,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       this.#earlier.takeTransferSummary(),
       options.context,
       skillDirective(skillPaths),
-      isHeld ? ANSWER_AGAIN : cleanMessage,
+      isHeld ? answerAgain(cleanMessage) : cleanMessage,
     ];
     // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
     if (!options.isRetry) {

@@ -160,6 +160,7 @@ it('does not show a call as done that ran beside a question, unless it came to i
       ['t1', 'mcp__session__AskUser'],
       ['t2', 'Write'],
       ['t3', 'Bash'],
+      ['t4', 'mcp__session__source_credential_prompt'],
     ] as const) {
       yield { type: 'tool_start', toolName, toolUseId, input: {} };
     }
@@ -178,6 +179,7 @@ it('does not show a call as done that ran beside a question, unless it came to i
     ['mcp__session__AskUser', 'completed', ''],
     ['Write', 'error', 'Interrupted'],
     ['Bash', 'completed', 'All of it'],
+    ['mcp__session__source_credential_prompt', 'error', 'Interrupted'],
   ]);
 });
 

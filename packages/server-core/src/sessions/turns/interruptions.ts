@@ -125,8 +125,10 @@ function forceEnd(engine: SessionTurns, session: ManagedSession, turn: Turn, rea
 
 /** Calls that ran beside the one that asks the user end with the turn, and would else look as if they were done. */
 function tellCutOff(engine: SessionTurns, session: ManagedSession): void {
+  // Of several questions in one message only the first is asked.
+  const asking = session.messages.find((call) => isHandoffTool(call.toolName) && afterTurnEnd(call, 'interrupted'));
   for (const call of session.messages) {
-    if (call.isBackground || isHandoffTool(call.toolName)) continue;
+    if (call.isBackground || call === asking) continue;
     const changes = afterTurnEnd(call, 'interrupted');
     if (!changes) continue;
     Object.assign(call, changes);
