@@ -1,5 +1,19 @@
 import { type ChannelChoice, chosenChannels } from './channel-choice.ts';
 
+/** What acts on the window that asks. */
+export const WINDOW_ACTS = [
+  'OPEN_WORKSPACE',
+  'OPEN_SESSION_IN_NEW_WINDOW',
+  'CLOSE',
+  'CONFIRM_CLOSE',
+  'CANCEL_CLOSE',
+  'ANSWER_LEAVING',
+  'SET_TRAFFIC_LIGHTS',
+  'GET_FOCUS_STATE',
+  'IS_DRAWING',
+  'DRAW_ANEW',
+] as const;
+
 /**
  * What ends, resets or reveals something of the server's machine, or opens and operates its windows and programs: the
  * server serves it to its own windows only. Whoever connects from elsewhere has the token, yet is often another person,
@@ -18,18 +32,7 @@ const FOR_OWN_WINDOWS: ChannelChoice = {
   browserPane: 'all',
   terminal: 'all',
   power: ['SET_KEEP_AWAKE'],
-  window: [
-    'OPEN_WORKSPACE',
-    'OPEN_SESSION_IN_NEW_WINDOW',
-    'CLOSE',
-    'CONFIRM_CLOSE',
-    'CANCEL_CLOSE',
-    'ANSWER_LEAVING',
-    'SET_TRAFFIC_LIGHTS',
-    'GET_FOCUS_STATE',
-    'IS_DRAWING',
-    'DRAW_ANEW',
-  ],
+  window: WINDOW_ACTS,
   menu: 'all',
   update: 'all',
   notification: 'all',

@@ -1,5 +1,6 @@
 import { chosenChannels } from './channel-choice.ts';
 import { RPC_CHANNELS } from './channels.ts';
+import { WINDOW_ACTS } from './own-windows.ts';
 
 type Groups = typeof RPC_CHANNELS;
 
@@ -98,20 +99,7 @@ export function isLocalOnly(channel: string): boolean {
  * window, on the program that shows it, and on the links and files that its user chooses here.
  */
 const OF_THE_WINDOW = chosenChannels({
-  window: [
-    'OPEN_WORKSPACE',
-    'OPEN_SESSION_IN_NEW_WINDOW',
-    'CLOSE',
-    'CONFIRM_CLOSE',
-    'CANCEL_CLOSE',
-    'ANSWER_LEAVING',
-    'SET_TRAFFIC_LIGHTS',
-    'GET_FOCUS_STATE',
-    'IS_DRAWING',
-    'DRAW_ANEW',
-    'CLOSE_REQUESTED',
-    'FOCUS_STATE',
-  ],
+  window: [...WINDOW_ACTS, 'CLOSE_REQUESTED', 'FOCUS_STATE'],
   menu: 'all',
   deeplink: 'all',
   notification: 'all',
