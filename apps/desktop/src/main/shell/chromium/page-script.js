@@ -87,7 +87,6 @@ export default function (settings, bridge, takeKeys, followWriter) {
     place.hidden = true;
     place.attachShadow({ mode: 'closed' }).append(frame);
     document.documentElement.append(place);
-    return place;
   }
 
   /** Keeps an application window on its own pages, and asks before it closes. */
@@ -102,8 +101,7 @@ export default function (settings, bridge, takeKeys, followWriter) {
       return null;
     };
     navigation.addEventListener('navigate', (event) => {
-      if (event.downloadRequest !== null) return;
-      if (staysHere(event.destination.url)) return event.destination.sameDocument || answerItself();
+      if (event.downloadRequest !== null || staysHere(event.destination.url)) return;
       event.preventDefault();
       leave(event.destination.url, 'navigation');
     });
@@ -122,14 +120,8 @@ export default function (settings, bridge, takeKeys, followWriter) {
 
     // The shell lets reloads and navigations through and asks the application about a closing window.
     const ask = (event) => event.preventDefault();
-    let doorkeeper;
-    /** Of a question in another process the shell may hear before it knows of the navigation, and close the window. */
-    const answerItself = () => {
-      addEventListener('beforeunload', ask);
-      doorkeeper?.remove();
-    };
-    answerItself();
+    addEventListener('beforeunload', ask);
     receive.kept = () => removeEventListener('beforeunload', ask);
-    whenLoaded(() => requestIdleCallback(() => (doorkeeper = placeDoorkeeper())));
+    whenLoaded(() => requestIdleCallback(placeDoorkeeper));
   }
 }
