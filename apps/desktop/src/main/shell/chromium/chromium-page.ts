@@ -179,7 +179,10 @@ export class ChromiumPage implements Page {
     const answer = await target.send('Runtime.evaluate', { expression, returnByValue: true }).catch(() => null);
     const [url, state] =
       (answer as { result: { value: [url: string, readyState: string] } } | null)?.result.value ?? [];
-    if (url && isSamePage(url, this.#early)) this.#navigation.catchUp(target, url, state === 'complete');
+    // Still on its way, and from now on the browser tells of it.
+    if (!url || url === 'about:blank') return true;
+    if (!isSamePage(url, this.#early)) return false;
+    this.#navigation.catchUp(target, url, state === 'complete');
     return true;
   }
 
