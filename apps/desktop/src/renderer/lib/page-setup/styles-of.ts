@@ -1,10 +1,13 @@
-const STYLED_PART = /::[\w-]+(\([^)]*\))?/g;
+import { colorStyle } from '../theme/paint-document.ts';
+
+/** What is no part of an element, and what the next start may find changed: it can come at night. */
+const LEFT_OUT = /::[\w-]+(\([^)]*\))?|\.(dark|light)(?![\w-])/g;
 
 /** The rules that draw these elements and what is in them, for a page whose style sheet is still being read. */
 export function stylesOf(...elements: Element[]): string {
   const around = [document.documentElement, document.body, ...elements];
   const isUsed = (selector: string) => {
-    const parts = selector.replace(STYLED_PART, '') || '*';
+    const parts = selector.replace(LEFT_OUT, '').trim() || '*';
     try {
       return (
         around.some((element) => element.matches(parts)) || elements.some((element) => element.querySelector(parts))
@@ -21,5 +24,7 @@ export function stylesOf(...elements: Element[]): string {
     const inner = pick(rule.cssRules);
     return inner && `${rule.cssText.slice(0, rule.cssText.indexOf('{'))}{${inner}}`;
   };
-  return [...document.styleSheets].map((sheet) => (sheet.disabled ? '' : pick(sheet.cssRules))).join('');
+  // The page paints the colours of the theme by itself.
+  const sheets = [...document.styleSheets].filter(({ disabled, ownerNode }) => !disabled && ownerNode !== colorStyle());
+  return sheets.map(({ cssRules }) => pick(cssRules)).join('');
 }

@@ -11,7 +11,7 @@ function styleText({ css, backgroundImage }: DocumentLook): string {
   return css || image ? `:root { ${css}${image} }` : '';
 }
 
-function colorStyle(): HTMLElement {
+export function colorStyle(): HTMLElement {
   const known = document.getElementById(STYLE_ID);
   if (known) return known;
   const style = document.createElement('style');
@@ -42,7 +42,7 @@ export function keepLooks(looks: Record<ColorMode, DocumentLook>, workspaceId: s
       return [mode, { mode: look.mode, isScenic: look.isScenic && !isLong, style }];
     }),
   );
-  // The start page belongs to no workspace yet.
+  // A window's page can begin before its workspace is known.
   set(KEYS.themeLook, kept);
   if (workspaceId) set(KEYS.themeLook, kept, workspaceId);
 }
