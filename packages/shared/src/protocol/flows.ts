@@ -12,6 +12,8 @@ export interface FlowSaveRequest {
   yaml: string;
   /** It takes the next free id rather than replace a flow. */
   isNew?: boolean;
+  /** The text of the flow's file that the change starts from. If the file holds another by now, nothing is saved. */
+  basedOn?: string;
 }
 
 /** The slug is empty when nothing was saved. */

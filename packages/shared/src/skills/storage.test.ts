@@ -109,6 +109,8 @@ test('skills are created, renamed and deleted in the workspace only', async () =
 
   const file = join(root, 'skills', 'write', 'SKILL.md');
   writeFileSync(file, readFileSync(file, 'utf8').replace('globs:', '# my own note\nextra: 1\nglobs:'));
+  // What is read and saved in one step is saved over no change of others.
+  await Promise.resolve();
   renameSkill(root, 'write', ' New name ');
   expect(loadSkill(root, 'write')).toMatchObject({ metadata: { ...metadata, name: 'New name' }, content: '# How\n' });
   expect(readFileSync(file, 'utf8')).toContain('# my own note\nextra: 1\n');

@@ -180,6 +180,7 @@ it('reads, writes and finds files below the home folder', async () => {
   writeFileSync(join(project, 'notes', 'my-notes.md'), 'old');
   const path = join(project, 'notes', 'my-notes.md');
   await handlers.call(C.WRITE, path, 'new');
+  await expect(handlers.call(C.WRITE, path, 'newer', 'old')).rejects.toThrow('Somebody else');
   expect(await handlers.call(C.READ, '~/project/notes/my-notes.md')).toBe('new');
   const part = await handlers.call<Uint8Array>(C.READ_BINARY, path, { from: 1, length: 9 });
   expect(Buffer.from(part).toString()).toBe('ew');

@@ -5,6 +5,7 @@ import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { FilePart, FileStat } from '@velto/shared/protocol/contract/files';
 import { getExtension, imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFile } from '@velto/shared/utils/disk/files';
+import { SavedElsewhere, saveInPlaceOf } from '@velto/shared/utils/disk/save-over';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { requestClientOpenFileDialog, type FileDialogSpec } from '../../transport/capabilities.ts';
 import type { RequestContext, RpcServer } from '../../transport/types.ts';
@@ -77,6 +78,7 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
         const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT';
         if (isMissing) logger.debug(`${logName}: file not found:`, path);
         else logger.error(`${logName} error:`, path, messageOf(error));
+        if (error instanceof SavedElsewhere) throw error;
         throw new Error(`Failed to ${what}: ${messageOf(error)}`, { cause: error });
       }
     };
@@ -87,10 +89,10 @@ export function registerFilesHandlers(server: RpcServer, deps: HandlerDeps): voi
   );
   server.handle(
     C.WRITE,
-    onPath('write file', 'writeFile', async (path, content: string) => {
+    onPath('write file', 'writeFile', async (path, content: string, basedOn?: string | null) => {
       // Replacing asks only the folder, and would get past a file that is meant to be read only.
       if (existsSync(path)) await access(path, constants.W_OK);
-      await atomicWriteFile(path, content);
+      await (basedOn == null ? atomicWriteFile(path, content) : saveInPlaceOf(path, content, basedOn));
     }),
   );
   server.handle(

@@ -5,6 +5,7 @@ import { addLlmConnection } from '@velto/shared/config/llm/llm-connection-store'
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import { setupI18n } from '@velto/shared/i18n/setup';
+import type { FlowGetResult } from '@velto/shared/protocol/flows';
 import type { TaskGenerateResult, TaskResultsDto } from '@velto/shared/protocol/tasks';
 import { saveTaskSpec, taskFolders } from '@velto/shared/tasks/storage';
 import { expect, test, vi } from 'vitest';
@@ -856,6 +857,16 @@ test('a task is not saved over a change it has not seen, nor over a file that ca
   taskFolders.writeSpec(root(), 't', 'nodes: [');
   await expect(save()).rejects.toThrow('not saved over');
   expect(taskFolders.readSpec(root(), 't')).toBe('nodes: [');
+});
+
+test('a flow is not saved over a change that its editor has not seen', async () => {
+  await start(() => '');
+  await saveFlow({ steps: [{ id: 'a', prompt: 'A' }] });
+  const { yaml, spec } = await call<FlowGetResult>('flows:get', 'f');
+  const save = (title: string) => call('flows:save', { yaml: JSON.stringify({ ...spec, title }), basedOn: yaml });
+  await save('Theirs');
+  await expect(save('Mine')).rejects.toThrow('Somebody else');
+  expect(await call('flows:get', 'f')).toMatchObject({ spec: { title: 'Theirs' } });
 });
 
 test('what a step or a node wrote calls up no skill in those that are shown it', async () => {

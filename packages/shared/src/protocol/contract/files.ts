@@ -20,7 +20,8 @@ export interface FilesContract {
   'file:readBinary': (path: string, part?: FilePart) => Uint8Array<ArrayBuffer>;
   'file:readDataUrl': (path: string) => string;
   'file:readPreviewDataUrl': (path: string, maxSize?: number) => string;
-  'file:write': (path: string, content: string) => void;
+  /** With the text that the change starts from, nothing is saved if the file holds another by now. */
+  'file:write': (path: string, content: string, basedOn?: string) => void;
   'file:generateThumbnail': (base64: string, mimeType: string) => string | null;
   'file:listWorkspaceFiles': (workspaceId?: string, options?: { packed?: boolean }) => WorkspaceFile[] | PackedFiles[];
   'fs:listDirectory': (path: string) => DirectoryListingResult;

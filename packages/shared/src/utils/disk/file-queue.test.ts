@@ -93,6 +93,21 @@ it('has a new file there at once, and lets its request wait for the disk', async
   await answer;
 });
 
+it('saves words over none that another computer has written since they were read', async () => {
+  writeFileSync(at('a'), 'old');
+  const change = () => {
+    readTextFile(at('a'));
+    writeFileSync(at('a'), 'theirs');
+    saveTextFile(at('a'), 'ours');
+  };
+  expect(change).toThrow('Somebody else');
+  writeFileSync(at('a'), 'old');
+  await expect(untilWritten(change)).rejects.toThrow('Somebody else');
+  expect([onDisk(), readTextFile(at('a'))]).toEqual([['a theirs'], 'theirs']);
+  saveTextFile(at('a'), 'ours');
+  expect(onDisk()).toEqual(['a ours']);
+});
+
 it('changes a new file again in the same step', async () => {
   await untilWritten(() => {
     for (const text of ['new', 'newer']) saveTextFile(at('a'), text);

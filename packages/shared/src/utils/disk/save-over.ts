@@ -40,7 +40,9 @@ function withOthers(path: string, text: string, origin: Origin, found: string | 
   if (origin === undefined || found === null || found === origin || found === text) return text;
   const [base, ours, theirs] = [origin ?? '', text, found].map((one) => attempt(() => safeJsonParse(one)));
   const isJson = ours !== undefined && theirs !== undefined;
-  if (origin === null && (!isJson || isOtherThing(ours, theirs))) throw new SavedElsewhere(path);
+  // Words of two people can't be laid over each other; a list that was cut off over there is whole again with ours.
+  if (ours === undefined || (origin === null && (!isJson || isOtherThing(ours, theirs))))
+    throw new SavedElsewhere(path);
   if (!isJson) return text;
   try {
     return JSON.stringify(mergeJson(base, ours, theirs), null, 2) + (text.endsWith('\n') ? '\n' : '');
@@ -66,6 +68,16 @@ export async function saveOver(path: string, text: string, origin: Origin): Prom
     await atomicWriteFile(path, withOthers(path, text, origin, found), { onFlushed });
   }
 }
+
+/** For whoever has had the file before them for a while: it is replaced only while it holds what they saw. */
+export const saveInPlaceOf = (path: string, text: string, seen: string): Promise<void> =>
+  atomicWriteFile(path, text, {
+    onFlushed: (replace) =>
+      underFileLock(path, () => {
+        if ((readNow(path) ?? '') !== seen) throw new SavedElsewhere(path);
+        replace();
+      }),
+  });
 
 /** Answers what the file holds now. */
 export function saveOverSync(path: string, text: string, origin: Origin): string {

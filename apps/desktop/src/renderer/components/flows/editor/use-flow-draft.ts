@@ -67,7 +67,7 @@ export function useFlowDraft(workspaceId: string, slug: string) {
       now = await readBeforeSaving(workspaceId, slug);
     }
     const yaml = serializeSpec({ ...spec, ...(now?.spec && { revision: now.spec.revision }) });
-    const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew });
+    const saved = await desktopApi().saveFlow(workspaceId, { yaml, isNew, basedOn: now?.yaml });
     if (!saved.validation.valid) throw new Error(describeFirstError(saved.validation));
     keepForm(key, undefined);
     read.reload();

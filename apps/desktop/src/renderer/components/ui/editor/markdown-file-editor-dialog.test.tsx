@@ -36,7 +36,7 @@ it('offers no editor for a file that it could not read, and an empty one for a n
   await press('Retry');
   await type('new');
   await press('Save');
-  await waitFor(() => expect(writeFile).toHaveBeenCalledWith('/a.json', 'new'), PATIENT);
+  await waitFor(() => expect(writeFile).toHaveBeenCalledWith('/a.json', 'new', ''), PATIENT);
 });
 
 it('asks before it writes over what another has changed, and keeps the line ends', async () => {
@@ -48,7 +48,7 @@ it('asks before it writes over what another has changed, and keeps the line ends
   await screen.findByText('The file has changed', {}, PATIENT);
   expect(writeFile).not.toHaveBeenCalled();
   await press('Overwrite');
-  await waitFor(() => expect(writeFile).toHaveBeenCalledWith('/a.json', 'mine\r\n'), PATIENT);
+  await waitFor(() => expect(writeFile).toHaveBeenCalledWith('/a.json', 'mine\r\n', 'theirs'), PATIENT);
 });
 
 it('asks before it drops edits', async () => {

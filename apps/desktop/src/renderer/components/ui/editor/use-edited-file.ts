@@ -1,10 +1,10 @@
-import { translateEngineText } from '@velto/shared/i18n/engine-text';
+import { describeFailure, translateEngineText } from '@velto/shared/i18n/engine-text';
 import { useEffect, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { getUnsavedForm, keepForm } from '../../../lib/unsaved-forms.ts';
-import { confirm } from '../confirm.ts';
+import { confirmOverwrite } from '../confirm.ts';
 import { toast } from '../toaster.tsx';
 
 type Reading = { status: 'loading' } | { status: 'failed'; message: string } | { status: 'read'; text: string };
@@ -51,27 +51,25 @@ export function useEditedFile(path: string) {
     else discard();
   };
 
-  const mayOverwrite = async (known: string) =>
-    (await readOrEmpty(path)) === known ||
-    confirm({
-      title: t('editor.changedTitle'),
-      description: t('editor.changedBody'),
-      confirmLabel: t('editor.overwrite'),
-      destructive: true,
-    });
+  /** What is to be replaced; undefined where the user wants to keep it. */
+  const askWhatToReplace = async (known: string) => {
+    const stored = await readOrEmpty(path);
+    return stored === known || (await confirmOverwrite()) ? stored : undefined;
+  };
 
   /** Answers the text that was written, if any was. */
   const save = async (): Promise<string | undefined> => {
     if (reading.status !== 'read' || edited === undefined) return undefined;
     setSaving(true);
     try {
-      if (!(await mayOverwrite(reading.text))) return undefined;
-      await desktopApi().writeFile(path, edited);
+      const replaced = await askWhatToReplace(reading.text);
+      if (replaced === undefined) return undefined;
+      await desktopApi().writeFile(path, edited, replaced);
       discard();
       toast.success(t('editor.saved'));
       return edited;
     } catch (failure) {
-      toast.error(t('editor.saveFailed'), { description: translateEngineText(messageOf(failure)) });
+      toast.error(t('editor.saveFailed'), { description: describeFailure(failure) });
       return undefined;
     } finally {
       setSaving(false);
