@@ -56,6 +56,11 @@ export async function setFrameSchedules(
       recordsOf(all).some(isOwn) ? [schedule] : [],
     );
     takeOutActions(listed, isOwn);
+    // What it was named after now has an automation of its own, and both would bear that name.
+    for (const left of recordsOf(listed)) {
+      const isNamesake = schedules.some(({ id, name }) => name && name === left.name && id !== left.id);
+      if (isNamesake && before.some(({ id }) => id === left.id)) delete left.name;
+    }
     for (const schedule of added) {
       const shared = recordsOf(listed).find(({ id }) => id === schedule.id);
       if (Array.isArray(shared?.actions)) shared.actions.push(...actions);

@@ -20,7 +20,10 @@ export async function readOutcomes(
 ): Promise<AutomationHistoryEntry[]> {
   const open = new Set<StoredHistoryEntry>(listOpenRuns(workspace.rootPath));
   const entries = [...readAutomationHistory(workspace.rootPath), ...open].filter(({ id }) => id === automationId);
-  const shown = latestOfEach(entries).slice(0, count);
+  // One that a crash has cut off is written down only at the next start.
+  const shown = latestOfEach(entries)
+    .toSorted((a, b) => b.ts - a.ts)
+    .slice(0, count);
   return Promise.all(
     shown.map(async (entry) => {
       const { variables: _ofEvent, ...told } = entry;

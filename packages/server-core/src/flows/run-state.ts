@@ -40,6 +40,8 @@ export interface StepState extends Omit<FlowRunStepRecord, 'reason'> {
   isBackingOff?: boolean;
 }
 
+export const NO_SESSION = { sessionId: undefined, tokens: undefined, costUsd: undefined };
+
 export interface StepFailure {
   reason: EngineText;
   failureClass: FailureClass;
@@ -105,7 +107,7 @@ export class FlowRunState implements FlowRefContext {
       const output = step.state === 'done' ? loadOutput(id) : undefined;
       if (output) this.stepOutputs[id] = output;
       else if (step.state !== 'failed' && step.state !== 'skipped')
-        Object.assign(step, { state: 'pending', sessionId: undefined });
+        Object.assign(step, { state: 'pending', ...NO_SESSION });
     }
     const cutOff = new Set<StepState>();
     for (const entry of log) {
@@ -124,15 +126,10 @@ export class FlowRunState implements FlowRefContext {
   }
 
   stepSnapshots(): FlowStepSnapshotDto[] {
-    return [...this.steps.values()].map(({ spec, lastFailure: _notice, isBackingOff: _waits, ...step }) => {
-      const usage = this.usage.of(step.sessionId);
-      return {
-        id: spec.id,
-        title: nodeTitle(spec),
-        ...step,
-        tokens: usage?.tokens,
-        costUsd: usage?.costUsd || undefined,
-      };
-    });
+    return [...this.steps.values()].map(({ spec, lastFailure: _notice, isBackingOff: _waits, ...step }) => ({
+      id: spec.id,
+      title: nodeTitle(spec),
+      ...step,
+    }));
   }
 }

@@ -6,7 +6,7 @@ import { isPause, needsPlanApproval } from '../runs/ask-session.ts';
 import { failureNotice } from '../runs/prompt-parts.ts';
 import { inBackground, now, permissionModeOf, type RunDeps } from '../runs/run-deps.ts';
 import { buildInstruction, buildPreamble } from './prompts.ts';
-import type { FlowRunState, StepFailure, StepState } from './run-state.ts';
+import { NO_SESSION, type FlowRunState, type StepFailure, type StepState } from './run-state.ts';
 import { readStepEnd, retryDelay, stepSessionOptions, toDelay } from './steps.ts';
 
 const NOBODY_ANSWERS = say('engine.runs.nobodyAnswers');
@@ -23,6 +23,8 @@ export interface StepOwner {
   /** Makes the change, then starts what can start. */
   advance(change?: () => void): void;
 }
+
+type StepEnd = Omit<Extract<FlowRunEvent, { kind: 'step-finished' }>, 'kind' | 'stepId' | 'sessionId' | 'step'>;
 
 /** Takes each attempt of a step from its start to its end. */
 export class StepDriver {
@@ -51,7 +53,7 @@ export class StepDriver {
   start(step: StepState): void {
     clearTimeout(this.#timers.get(step));
     // What the session of an earlier attempt still reports must not settle this one.
-    Object.assign(step, { state: 'running', attempt: step.attempt + 1, sessionId: undefined });
+    Object.assign(step, { state: 'running', attempt: step.attempt + 1, ...NO_SESSION });
     this.#run.log({ kind: 'step-scheduled', stepId: step.spec.id });
     const { attempt } = step;
     const isCurrent = () => !this.#run.signal.aborted && step.state === 'running' && step.attempt === attempt;
@@ -66,7 +68,7 @@ export class StepDriver {
 
   markCancelled(step: StepState): void {
     this.#settle(step, 'cancelled');
-    this.#run.log({ kind: 'step-finished', stepId: step.spec.id, sessionId: step.sessionId, state: 'cancelled' });
+    this.#logEnd(step, { state: 'cancelled' });
   }
 
   async #dispatch(step: StepState, isCurrent: () => boolean): Promise<void> {
@@ -104,9 +106,14 @@ export class StepDriver {
     if (step.sessionId) this.#deps.host.restSession(step.sessionId);
   }
 
+  #logEnd({ spec, sessionId, tokens, costUsd }: StepState, end: StepEnd): void {
+    this.#run.log({ kind: 'step-finished', stepId: spec.id, sessionId, ...end, step: { tokens, costUsd } });
+  }
+
   #complete(step: StepState, event: SessionCompleteEvent): void {
     const { state, folder } = this.#run;
-    state.usage.add(event);
+    const { tokens, costUsd } = state.usage.add(event) ?? {};
+    Object.assign(step, { tokens, costUsd: costUsd || undefined });
     if (event.reason === 'interrupted') {
       this.markCancelled(step);
       return this.#run.publish();
@@ -125,7 +132,7 @@ export class StepDriver {
     writeStepOutput(folder, stepId, end);
     state.stepOutputs[stepId] = end;
     this.#settle(step, 'done');
-    this.#run.log({ kind: 'step-finished', stepId, sessionId: event.sessionId, state: 'done' });
+    this.#logEnd(step, { state: 'done' });
     this.#run.publish();
   }
 
@@ -136,15 +143,7 @@ export class StepDriver {
     this.#settle(step, delay === undefined ? 'failed' : 'pending');
     if (delay === undefined) {
       Object.assign(step, { failure: reason, said, failureClass });
-      this.#run.log({
-        kind: 'step-finished',
-        stepId,
-        sessionId: step.sessionId,
-        state: 'failed',
-        reason,
-        said,
-        failureClass,
-      });
+      this.#logEnd(step, { state: 'failed', reason, said, failureClass });
     } else {
       Object.assign(step, { lastFailure: failureNotice(reason), isBackingOff: delay > 0 });
       this.#run.log({ kind: 'step-retry', stepId, attempt: step.attempt + 1, reason, said });

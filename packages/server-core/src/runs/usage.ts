@@ -11,8 +11,9 @@ export class RunUsage implements Usage {
   costUsd = 0;
   readonly #sessions = new Map<string, Usage>();
 
-  add({ sessionId, tokenUsage }: SessionCompleteEvent): void {
-    if (!tokenUsage) return;
+  /** Answers what the session has used in all. */
+  add({ sessionId, tokenUsage }: SessionCompleteEvent): Usage | undefined {
+    if (!tokenUsage) return undefined;
     const before = this.#sessions.get(sessionId) ?? { tokens: 0, costUsd: 0 };
     const now = {
       tokens: tokenUsage.inputTokens + tokenUsage.outputTokens,
@@ -21,10 +22,7 @@ export class RunUsage implements Usage {
     this.tokens += Math.max(0, now.tokens - before.tokens);
     this.costUsd += Math.max(0, now.costUsd - before.costUsd);
     this.#sessions.set(sessionId, now);
-  }
-
-  of(sessionId: string | undefined): Usage | undefined {
-    return this.#sessions.get(sessionId ?? '');
+    return now;
   }
 
   /** What to log when the budget is used up. */

@@ -49,6 +49,7 @@ export type FlowRunEvent =
       reason?: string;
       said?: Said;
       failureClass?: FailureClass;
+      step?: StepUsage;
     }
   | { kind: 'nested-flow-refused'; stepId: string; sessionId?: string; flow: string; reason: string }
   | { kind: 'outputs'; outputs: Values }
@@ -58,6 +59,12 @@ export type FlowRunEvent =
   | { kind: 'run-paused' | 'run-resumed' | 'run-completed' | 'run-stopped' }
   | { kind: 'run-failed'; reason?: string; said?: Said };
 
+/** Of the session of its last attempt. */
+export interface StepUsage {
+  tokens?: number;
+  costUsd?: number;
+}
+
 /** Of the run so far. */
 export interface FlowRunUsage {
   tokensUsed?: number;
@@ -66,7 +73,7 @@ export interface FlowRunUsage {
 
 export type FlowRunLogEntry = { t: string } & FlowRunUsage & FlowRunEvent;
 
-export interface FlowRunStepRecord {
+export interface FlowRunStepRecord extends StepUsage {
   state: NodeRunState;
   attempt: number;
   sessionId?: string;
@@ -117,13 +124,15 @@ function stepChanges(step: FlowRunStepRecord, entry: FlowRunLogEntry): Partial<F
         attempt: entry.attempt,
         startedAt: entry.t,
         settledAt: undefined,
+        tokens: undefined,
+        costUsd: undefined,
       };
     case 'step-retry':
       return { state: 'pending', attempt: entry.attempt, reason: entry.reason, said: entry.said };
     case 'step-finished': {
       const { state, sessionId = step.sessionId, reason = step.reason, failureClass = step.failureClass } = entry;
       const said = entry.said ?? step.said;
-      return { state, sessionId, reason, said, failureClass, settledAt: entry.t };
+      return { state, sessionId, reason, said, failureClass, settledAt: entry.t, ...entry.step };
     }
     case 'nested-flow-refused':
       return { refusals: [...(step.refusals ?? []), { flow: entry.flow, reason: entry.reason }] };

@@ -85,4 +85,6 @@ it("changes one frame's schedule, and takes it out and back in, within an automa
     { ...shared, actions: [prompt, frame('b')] },
     { cron: '0 8 * * *', actions: [frame('a')] },
   ]);
+  await call('air:setFrameSchedules', 'c', 'b', [{ cron: '0 7 * * *', name: 'Morning' }]);
+  expect((await schedules())[0]).toEqual({ id: 'one', cron: '0 9 * * *', actions: [prompt] });
 });

@@ -175,6 +175,18 @@ it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failu
   expect(JSON.stringify(history())).toMatch(/interrupted/i);
 });
 
+it('lists a run that a crash has cut off by the time when it ran, though it is written down later', async () => {
+  const entries = [
+    { id: 'one', ts: 2, ok: true },
+    { id: 'one', ts: 1, ok: false, state: 'interrupted' },
+  ];
+  writeFileSync(
+    logPlaceOf(root(), 'automations-history.jsonl'),
+    entries.map((entry) => JSON.stringify(entry)).join('\n'),
+  );
+  expect(await call('automations:getHistory', 'one')).toEqual(entries);
+});
+
 it('has a request on the disk while it is under way, and no longer once it is answered', async () => {
   const waiting: ServerResponse[] = [];
   const url = await listen((_request, response) => void waiting.push(response));

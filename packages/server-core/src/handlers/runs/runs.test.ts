@@ -103,7 +103,8 @@ test('quitting leaves a run interrupted, and it goes on where it was', async () 
   expect(await call('flows:getActiveRuns')).toEqual([]);
   expect(await call('flows:listRuns', 'f')).toMatchObject([{ status: 'interrupted', tokensUsed: 10 }]);
   await call('flows:resume', 'f', runId);
-  expect(await flowEnd(runId)).toMatchObject({ status: 'completed', tokensUsed: 20 });
+  const steps = [{ tokens: 10 }, { tokens: 10 }];
+  expect(await flowEnd(runId)).toMatchObject({ status: 'completed', tokensUsed: 20, steps });
   expect(asked).toEqual([expect.stringMatching(/^The last attempt was cut off.*\nB one$/)]);
 });
 

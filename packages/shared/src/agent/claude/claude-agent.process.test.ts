@@ -107,6 +107,9 @@ it('tells automations once that it has stopped, however the turn ended, and of n
   expect(await heardOf('Hello')).toEqual(['Stop']);
   claude.fake.script({ text: '<summary>A greeting.</summary>' });
   expect(await heardOf('/compact')).toEqual(['PreCompact manual']);
+  claude.fake.script({ text: 'More' }, { status: 401 });
+  await heardOf('Go on');
+  expect(await heardOf('/compact')).toEqual(['PreCompact manual', 'Stop']);
   claude.fake.script({ status: 401 });
   expect(await heardOf('Fail')).toEqual(['Stop']);
   claude.fake.script({ text: 'never ending '.repeat(9), stallAfter: 3 });

@@ -64,6 +64,10 @@ const textOfBlocks = (content: unknown): string =>
 
 const blocksOf = (content: unknown) => (Array.isArray(content) ? (content as Block[]) : []);
 
+/** A command such as "/compact" says why it failed in a message that reads like an answer. */
+const isFailedCommand = (message: SDKAssistantMessage): boolean =>
+  'local_command_source' in message && String(message.local_command_source).startsWith('<local-command-stderr>');
+
 /** Turns the messages of the Claude SDK into the events that every backend speaks. */
 export class ClaudeEventAdapter extends BaseEventAdapter {
   readonly #callbacks: ClaudeAdapterCallbacks;
@@ -171,6 +175,7 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
     }
     if ('isReplay' in message && message.isReplay) return [];
     const text = textOfBlocks(content);
+    if (isFailedCommand(message)) return [{ type: 'error', ...tell({ message: quote(text) }) }];
     const tokens = usage ? messageTokens(usage) : undefined;
     // The SDK's own messages, such as the answer to "/cost", have used nothing and say nothing about the context.
     const events = tokens && wholeInput(tokens) > 0 ? [this.#recordUsage(tokens, model)] : [];

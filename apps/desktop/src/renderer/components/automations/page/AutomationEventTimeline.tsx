@@ -71,16 +71,18 @@ function FlowSummary({ slug }: { slug: string }) {
 
 export interface AutomationEventTimelineProps {
   entries: ExecutionEntry[];
+  /** Sends all webhooks of the automation, whichever has failed. */
   onReplay?: (retryId?: string) => void;
+  hasSeveralWebhooks?: boolean;
 }
 
-interface RowProps extends Pick<AutomationEventTimelineProps, 'onReplay'> {
+interface RowProps extends Omit<AutomationEventTimelineProps, 'entries'> {
   entry: ExecutionEntry;
   isExpanded: boolean;
   onToggle: () => void;
 }
 
-function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
+function Row({ entry, isExpanded, onToggle, onReplay, hasSeveralWebhooks }: RowProps) {
   const { t } = useTranslation();
   const { status, timestamp, sessionId, flow, webhookDetails } = entry;
   const actionSummary = flow ? <FlowSummary slug={flow.slug} /> : entry.actionSummary;
@@ -120,7 +122,10 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
           />
         )}
         {webhookDetails && status === 'error' && onReplay && (
-          <RowLink label={t('common.retry')} onClick={() => onReplay(entry.retryId)} />
+          <RowLink
+            label={t(hasSeveralWebhooks ? 'automations.retryAll' : 'common.retry')}
+            onClick={() => onReplay(entry.retryId)}
+          />
         )}
       </div>
       {error && actionSummary && !webhookDetails && (
@@ -133,7 +138,7 @@ function Row({ entry, isExpanded, onToggle, onReplay }: RowProps) {
   );
 }
 
-export function AutomationEventTimeline({ entries, onReplay }: AutomationEventTimelineProps) {
+export function AutomationEventTimeline({ entries, ...replay }: AutomationEventTimelineProps) {
   const { t } = useTranslation();
   const [expandedId, setExpandedId] = useState<string>();
   if (entries.length === 0) return <p className="text-muted p-5 text-center">{t('automations.noActivityYet')}</p>;
@@ -145,7 +150,7 @@ export function AutomationEventTimeline({ entries, onReplay }: AutomationEventTi
           entry={entry}
           isExpanded={entry.id === expandedId}
           onToggle={() => setExpandedId(entry.id === expandedId ? undefined : entry.id)}
-          onReplay={onReplay}
+          {...replay}
         />
       ))}
     </ul>

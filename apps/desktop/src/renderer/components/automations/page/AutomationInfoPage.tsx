@@ -152,7 +152,11 @@ export function AutomationInfoPage({
               {historyError}
             </p>
           ) : (
-            <AutomationEventTimeline entries={executions} onReplay={onReplay} />
+            <AutomationEventTimeline
+              entries={executions}
+              onReplay={onReplay}
+              hasSeveralWebhooks={automation.actions.filter(({ type }) => type === 'webhook').length > 1}
+            />
           )}
         </Info_Section>
         <Info_Section title="JSON">

@@ -3,7 +3,8 @@ import type { NodeRunState } from '@velto/shared/tasks/triggers';
 import { expect, test } from 'vitest';
 import type { SessionMeta } from '../../../atoms/sessions/session-meta.ts';
 import { cycleSort, moveColumn, orderedColumns } from '../../../lib/table-columns.ts';
-import { readLayout, COLUMN_IDS, subtaskLabel } from '../table/table-model.ts';
+import { readLayout, COLUMN_IDS, subtaskLabel, toLines } from '../table/table-model.ts';
+import type { KanbanTask, TaskLookups } from '../types.ts';
 import { assembleTasks, runStateOf } from './assemble-tasks.ts';
 import { KANBAN_COLUMNS, placeTasks } from './placement.ts';
 
@@ -108,4 +109,15 @@ test('the table keeps what is sound of a stored layout, and sorts by several col
   ]);
   expect(cycleSort(layout.sorting, 'title', false)).toEqual([{ id: 'title', desc: true }]);
   expect(cycleSort(layout.sorting, 'model', true).map(({ id }) => id)).toEqual(['title', 'model']);
+});
+
+test('the table has tasks whose run is open in a group of their own, after those that are to be done', () => {
+  const lookups = {
+    statuses: ['todo', 'done'].map((id) => ({ id })),
+    projectsById: new Map(),
+  } as unknown as TaskLookups;
+  const task = (id: string, statusId: string, openRun?: string) => ({ id, statusId, openRun }) as KanbanTask;
+  const tasks = [task('a', 'done'), task('b', 'todo', 'running'), task('c', 'todo')];
+  const keys = toLines(tasks, readLayout({}), lookups, new Set()).map(({ key }) => key);
+  expect(keys).toEqual(['status:todo', 'task:c', 'status:in-progress', 'task:b', 'status:done', 'task:a']);
 });

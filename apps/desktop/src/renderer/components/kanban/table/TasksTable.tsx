@@ -24,6 +24,7 @@ import {
   type TableLayout,
   type TableLine,
   COLUMN_IDS,
+  IN_PROGRESS,
 } from './table-model.ts';
 import { TableToolbar } from './TableToolbar.tsx';
 import type { TaskViewProps } from './TasksListView.tsx';
@@ -114,7 +115,8 @@ function TableLines({ tasks, lookups, actions, layout }: TaskViewProps & { layou
   const renderLine = (line: TableLine) => {
     if ('task' in line) return <TaskDataRow task={line.task} {...{ layout, lookups, actions }} />;
     const status = isByStatus ? lookups.statusesById.get(line.group) : undefined;
-    const text = isByStatus ? t('kanban.noStatus') : line.group || '—';
+    const otherStatus = t(line.group === IN_PROGRESS ? 'kanban.column.inProgress' : 'kanban.noStatus');
+    const text = isByStatus ? otherStatus : line.group || '—';
     return (
       <GroupHeaderRow
         id={line.key}

@@ -15,9 +15,17 @@ const projectName = (task: KanbanTask, { projectsById }: TaskLookups) =>
   projectsById.get(task.projectId ?? '')?.name ?? '';
 const modelName = (task: KanbanTask) => getModelShortName(task.model);
 
+/** Most workspaces have no such status; their open runs stand together all the same, as in the board's column. */
+export const IN_PROGRESS = 'in-progress';
+
+const statusGroup = ({ statusId, openRun }: KanbanTask) => (openRun && statusId === 'todo' ? IN_PROGRESS : statusId);
+
 function statusRank(task: KanbanTask, { statuses }: TaskLookups): number {
-  const index = statuses.findIndex(({ id }) => id === task.statusId);
-  return index < 0 ? statuses.length : index;
+  const indexOf = (statusId: string) => statuses.findIndex(({ id }) => id === statusId);
+  const group = statusGroup(task);
+  const index = indexOf(group);
+  if (index >= 0) return index;
+  return group === IN_PROGRESS ? indexOf('todo') + 0.5 : statuses.length;
 }
 
 export const COLUMN_IDS = ['title', 'status', 'project', 'model', 'subtasks', 'activity'] as const;
@@ -25,7 +33,7 @@ export type ColumnId = (typeof COLUMN_IDS)[number];
 
 export const TASK_COLUMNS: Record<ColumnId, TaskColumn> = {
   title: { labelKey: 'tasks.title', width: 360, value: (task) => task.title },
-  status: { labelKey: 'sessionMenu.status', width: 150, value: statusRank, group: (task) => task.statusId },
+  status: { labelKey: 'sessionMenu.status', width: 150, value: statusRank, group: statusGroup },
   project: { labelKey: 'tasks.project', width: 150, value: projectName, group: projectName },
   model: { labelKey: 'tasks.model', width: 130, value: modelName, group: modelName },
   subtasks: { labelKey: 'kanban.subtasks', width: 120, value: (task) => task.subtasks.length },
