@@ -6,13 +6,11 @@ import {
   type TriggerAuth,
   type TriggerConfig,
 } from '@velto/shared/protocol/automations';
-import { saveTextFile } from '@velto/shared/utils/disk/file-queue';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { notePassedOverFile } from '@velto/shared/utils/disk/passed-over-files';
-import { placeToWrite } from '@velto/shared/workspaces/branches';
 import { placeOf } from '@velto/shared/workspaces/places';
-import { readToChange } from '@velto/shared/workspaces/read-to-change';
+import { readToChange, saveSettings, withOthers } from '@velto/shared/workspaces/settings-file';
 import { sessionLogger } from '../sessions/runtime-hooks.ts';
 
 type TriggerWorkspace = Pick<Workspace, 'id' | 'rootPath'>;
@@ -44,7 +42,7 @@ function readEntries(workspace: TriggerWorkspace): unknown[] {
   const path = resolveTriggersConfigPath(workspace);
   if (!existsSync(path)) return [];
   try {
-    const file = readJsonFileSync(path);
+    const file = withOthers(workspace.rootPath, 'triggers.json', readJsonFileSync(path));
     if (isTriggersFile(file)) return file.triggers;
     sessionLogger().warn('Ignoring triggers.json with no triggers array', workspace.id);
   } catch (error) {
@@ -110,5 +108,5 @@ export function deleteTrigger(workspace: TriggerWorkspace, triggerId: string): v
 function changeEntries(workspace: TriggerWorkspace, change: (entries: unknown[]) => unknown[]): void {
   const file = readToChange(workspace.rootPath, 'triggers.json', isTriggersFile) ?? { version: 1, triggers: [] };
   const text = `${JSON.stringify({ ...file, triggers: change(file.triggers) }, null, 2)}\n`;
-  saveTextFile(placeToWrite(workspace.rootPath, 'triggers.json'), text);
+  saveSettings(workspace.rootPath, 'triggers.json', text);
 }

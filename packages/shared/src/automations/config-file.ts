@@ -1,7 +1,5 @@
-import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { readToChange } from '../workspaces/read-to-change.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
+import { readToChange, saveSettings } from '../workspaces/settings-file.ts';
 import { AUTOMATIONS_CONFIG_FILE } from './constants.ts';
 import { withConfigMutex } from './locks.ts';
 import { generateShortId } from './paths.ts';
@@ -17,7 +15,7 @@ export function changeAutomationsFile(root: string, change: (file: RawAutomation
   return withConfigMutex(root, () => {
     const file = readAutomationsFile(root) ?? { version: 2, automations: {} };
     if (!change(file)) return false;
-    saveTextFile(placeToWrite(root, AUTOMATIONS_CONFIG_FILE), `${JSON.stringify(file, null, 2)}\n`);
+    saveSettings(root, AUTOMATIONS_CONFIG_FILE, `${JSON.stringify(file, null, 2)}\n`);
     return true;
   });
 }

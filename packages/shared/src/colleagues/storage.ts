@@ -9,6 +9,7 @@ import { namesIn } from '../utils/disk/names-in.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { cutName } from '../utils/read-name.ts';
+import { hideDeletedColleagues } from '../workspaces/git-ignore.ts';
 import { openPath } from '../workspaces/inside.ts';
 import { findFreeName, getRecordsPath, isRecordOurs, listRecords, removeRecord } from '../workspaces/records.ts';
 import { AVATAR_EXTENSIONS, COLLEAGUE_VERSION, type Colleague, type ColleaguePatch } from './types.ts';
@@ -124,7 +125,10 @@ export function updateColleague(root: string, id: string, patch: ColleaguePatch,
 
 export function deleteColleague(root: string, id: string): void {
   if (!removeRecord(root, 'colleague', requireStorableId(id))) return;
-  trySaving(() => writeJsonFile(deletedIdsFile(root), [...readDeletedIds(root), id], Array.isArray));
+  trySaving(() => {
+    hideDeletedColleagues(root);
+    writeJsonFile(deletedIdsFile(root), [...readDeletedIds(root), id], Array.isArray);
+  });
 }
 
 export function setColleagueAvatar(root: string, id: string, picturePath: string): Colleague {

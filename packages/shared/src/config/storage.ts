@@ -17,7 +17,7 @@ import { createWorkspaceAtPath } from '../workspaces/create.ts';
 import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
-import { holdsNothing } from '../workspaces/read-to-change.ts';
+import { holdsNothing } from '../utils/disk/read-for-change.ts';
 import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
 import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveProxyPasswordsToStore, moveTokensToStore } from './secrets/tokens.ts';

@@ -1,15 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { debug } from '../utils/debug.ts';
-import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
-import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf, type WorkspaceFile } from '../workspaces/places.ts';
-import { holdsNothing, readToChange } from '../workspaces/read-to-change.ts';
+import { readToChange, saveSettings, withOthers } from '../workspaces/settings-file.ts';
 
 export interface FolderFile {
   root: string;
@@ -26,7 +23,7 @@ export function readList<T>({ root, reader, name }: FolderFile): T[] {
   const path = placeOf(root, name);
   if (!existsSync(path)) return [];
   try {
-    const list = readJsonFileSync(path);
+    const list = withOthers(root, name, readJsonFileSync(path));
     if (!isList(list)) throw new Error('It holds no list');
     const folders = list.filter(isRecord).filter(({ id }) => typeof id === 'string');
     if (folders.length < list.length) notePassedOverFile(path);
@@ -44,11 +41,8 @@ export function readListForChange<T>({ root, name }: FolderFile): T[] {
   return (readToChange(root, name, isList) ?? []).filter(isRecord) as T[];
 }
 
-export function writeList({ root, name }: FolderFile, list: readonly unknown[]): void {
-  const path = placeToWrite(root, name);
-  if (!holdsNothing(path)) keepUnreadableCopy(path, isSound);
-  saveTextFile(path, JSON.stringify(list, null, 2));
-}
+export const writeList = ({ root, name }: FolderFile, list: readonly unknown[]): void =>
+  saveSettings(root, name, JSON.stringify(list, null, 2), isSound);
 
 export function createRecord(prefix: string, input: { name: string; color?: string | null }) {
   const now = Date.now();

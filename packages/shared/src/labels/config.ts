@@ -5,12 +5,12 @@ import { debug } from '../utils/debug.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
+import { trySaving } from '../utils/disk/json-store.ts';
 import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
+import { saveSettings, withOthers } from '../workspaces/settings-file.ts';
 import { getDefaultLabelConfig } from './defaults.ts';
 import type { AutoLabelRule, LabelConfig, WorkspaceLabelConfig } from './types.ts';
 
@@ -34,7 +34,8 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
   try {
     const stored = readJsonFileSync(path);
     if (!isLabelConfig(stored)) throw new Error('"labels" is not a list of labels');
-    const config = { ...stored, labels: soundLabels(stored.labels) };
+    const all = withOthers(workspaceRootPath, LABEL_CONFIG_FILE, stored);
+    const config = { ...all, labels: soundLabels(all.labels) };
     if (migrateLabelColors(config)) {
       debug('[loadLabelConfig] Migrated old color format, writing back');
       trySaving(() => saveLabelConfig(workspaceRootPath, config));
@@ -49,7 +50,7 @@ export function loadLabelConfig(workspaceRootPath: string): WorkspaceLabelConfig
 
 export function saveLabelConfig(workspaceRootPath: string, config: WorkspaceLabelConfig): void {
   try {
-    writeJsonFile(placeToWrite(workspaceRootPath, LABEL_CONFIG_FILE), config, isSound);
+    saveSettings(workspaceRootPath, LABEL_CONFIG_FILE, JSON.stringify(config, null, 2), isSound);
   } catch (error) {
     debug('[saveLabelConfig] Failed to save config:', error);
     throw error;

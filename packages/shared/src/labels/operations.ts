@@ -1,6 +1,6 @@
 import type { EntityColor } from '../colors/types.ts';
 import { changeSessions, getLatestField, updateSessionMetadata } from '../sessions/storage.ts';
-import { readToChange } from '../workspaces/read-to-change.ts';
+import { readToChange } from '../workspaces/settings-file.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { isLabelConfig, LABEL_CONFIG_FILE, loadLabelConfig, saveLabelConfig } from './config.ts';
 import { generateLabelSlug } from './ids.ts';

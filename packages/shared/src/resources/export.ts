@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
+import { AUTOMATIONS_CONFIG_FILE } from '../automations/constants.ts';
 import { generateShortId, resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
 import {
@@ -13,6 +14,7 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { placeOf } from '../workspaces/places.ts';
+import { withOthers } from '../workspaces/settings-file.ts';
 import { getRecordsPath, listRecords } from '../workspaces/records.ts';
 import { measureBundle } from './measure-bundle.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';
@@ -109,7 +111,7 @@ function readAutomations(root: string, warnings: string[]): AutomationBundleEntr
   }
   let content: unknown;
   try {
-    content = readJsonFileSync(path);
+    content = withOthers(root, AUTOMATIONS_CONFIG_FILE, readJsonFileSync(path));
   } catch (error) {
     warnings.push(`Failed to read automations.json: ${(error as Error).message}`);
     return [];

@@ -7,11 +7,10 @@ import {
 import { withConfigMutex, withMutex } from '../automations/locks.ts';
 import { resolveAutomationsConfigPath } from '../automations/paths.ts';
 import { validateAutomationsConfig } from '../automations/validation.ts';
-import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { atomicWriteFileSync, readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
+import { saveSettings, withOthers } from '../workspaces/settings-file.ts';
 import type { AutomationBundleEntry, ResourceImportBucket, ResourceImportMode } from './types.ts';
 
 type Matcher = Record<string, unknown>;
@@ -46,7 +45,7 @@ export async function importAutomations(
       return failAll(`Merged automations config is invalid: ${errors.join('; ')}`);
     }
     try {
-      saveTextFile(placeToWrite(root, AUTOMATIONS_CONFIG_FILE), `${JSON.stringify(merged, null, 2)}\n`);
+      saveSettings(root, AUTOMATIONS_CONFIG_FILE, `${JSON.stringify(merged, null, 2)}\n`);
     } catch (error) {
       failAll(`Failed to write automations.json: ${(error as Error).message}`);
     }
@@ -65,20 +64,20 @@ function readExisting(root: string, mode: ResourceImportMode, warnings: string[]
   if (!existsSync(path)) return fresh;
   let content: unknown;
   try {
-    content = readJsonFileSync(path);
+    content = withOthers(root, AUTOMATIONS_CONFIG_FILE, readJsonFileSync(path));
   } catch (error) {
     const { message } = error as Error;
     if (mode !== 'overwrite') return `Cannot read existing automations.json: ${message}`;
     warnings.push(`Existing automations.json is unreadable (${message}), starting fresh in overwrite mode`);
     keepCopy(path);
-    return fresh;
+    return withOthers(root, AUTOMATIONS_CONFIG_FILE, fresh);
   }
   const { valid, errors } = validateAutomationsConfig(content);
   if (valid) return content as AutomationsFile;
   if (mode !== 'overwrite') return `Cannot merge into invalid existing automations.json: ${errors.join('; ')}`;
   warnings.push('Existing automations.json is invalid, starting fresh in overwrite mode');
   keepCopy(path);
-  return fresh;
+  return withOthers(root, AUTOMATIONS_CONFIG_FILE, fresh);
 }
 
 /** One typo must not cost the user all automations that the bundle does not bring. */

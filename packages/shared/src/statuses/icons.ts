@@ -5,12 +5,12 @@ import { ICON_EXTENSIONS, isIconUrl } from '../icons/constants.ts';
 import { downloadIcon } from '../icons/download.ts';
 import { debug } from '../utils/debug.ts';
 import { createFile } from '../utils/disk/files.ts';
-import { placeOf } from '../workspaces/places.ts';
+import { everyPlaceOf, placeOf } from '../workspaces/places.ts';
 import { DEFAULT_ICON_SVGS } from './defaults.ts';
 import type { StatusConfig } from './types.ts';
 
-/** Beside the list of statuses. */
-const iconsFolder = (root: string) => join(dirname(placeOf(root, 'statuses/config.json')), 'icons');
+const besideList = (path: string) => join(dirname(path), 'icons');
+const iconsFolder = (root: string) => besideList(placeOf(root, 'statuses/config.json'));
 
 /** Writes the built-in icons that are missing; a failure leaves the statuses without them. */
 export function ensureDefaultIconFiles(workspaceRootPath: string): void {
@@ -33,7 +33,8 @@ export function ensureDefaultIconFiles(workspaceRootPath: string): void {
 }
 
 export function findStatusIcon(workspaceRootPath: string, statusId: string): string | undefined {
-  return iconPaths(workspaceRootPath, statusId).find((path) => existsSync(path));
+  const folders = everyPlaceOf(workspaceRootPath, 'statuses/config.json').map(besideList);
+  return folders.flatMap((folder) => iconPaths(folder, statusId)).find((path) => existsSync(path));
 }
 
 export function statusNeedsIconDownload(workspaceRootPath: string, status: StatusConfig): boolean {
@@ -58,7 +59,7 @@ export async function downloadStatusIcon(
   const saved = await downloadIcon(folder, iconUrl, 'Statuses', statusId);
   if (!saved) return undefined;
   try {
-    const others = iconPaths(workspaceRootPath, statusId).filter((path) => basename(path) !== basename(saved));
+    const others = iconPaths(folder, statusId).filter((path) => basename(path) !== basename(saved));
     for (const path of others) rmSync(path, { force: true });
     debug(`[downloadStatusIcon] Icon saved for ${statusId}: ${saved}`);
   } catch (error) {
@@ -67,8 +68,7 @@ export async function downloadStatusIcon(
   return saved;
 }
 
-function iconPaths(workspaceRootPath: string, statusId: string): string[] {
+function iconPaths(folder: string, statusId: string): string[] {
   if (!isPathSegment(statusId)) return [];
-  const folder = iconsFolder(workspaceRootPath);
   return ICON_EXTENSIONS.map((extension) => join(folder, statusId + extension));
 }

@@ -1,7 +1,7 @@
 import type { EntityColor } from '../colors/types.ts';
 import { getStoredStatus } from '../sessions/format/header.ts';
 import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
-import { readToChange } from '../workspaces/read-to-change.ts';
+import { readToChange } from '../workspaces/settings-file.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { loadStatusConfig, saveStatusConfig, STATUS_CONFIG_FILE, validateStatusConfig } from './store.ts';

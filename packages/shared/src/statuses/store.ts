@@ -5,11 +5,11 @@ import { readJsonFileSync } from '../utils/disk/files.ts';
 import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { readName } from '../utils/read-name.ts';
-import { trySaving, writeJsonFile } from '../utils/disk/json-store.ts';
+import { trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
+import { saveSettings, withOthers } from '../workspaces/settings-file.ts';
 import { getDefaultStatusConfig, REQUIRED_FIXED_STATUS_IDS } from './defaults.ts';
 import { ensureDefaultIconFiles } from './icons.ts';
 import type { StatusCategory, StatusConfig, WorkspaceStatusConfig } from './types.ts';
@@ -23,7 +23,7 @@ export function loadStatusConfig(workspaceRootPath: string): WorkspaceStatusConf
   const path = placeOf(workspaceRootPath, STATUS_CONFIG_FILE);
   if (!existsSync(path)) return getDefaultStatusConfig();
   try {
-    const config = readJsonFileSync(path);
+    const config = withOthers(workspaceRootPath, STATUS_CONFIG_FILE, readJsonFileSync(path));
     if (!validateStatusConfig(config)) {
       console.warn('[loadStatusConfig] Invalid config: missing required fixed statuses, returning defaults');
       notePassedOverFile(path);
@@ -58,7 +58,7 @@ const isSound = (stored: unknown) => validateStatusConfig(stored) && stored.stat
 
 export function saveStatusConfig(workspaceRootPath: string, config: WorkspaceStatusConfig): void {
   try {
-    writeJsonFile(placeToWrite(workspaceRootPath, STATUS_CONFIG_FILE), config, isSound);
+    saveSettings(workspaceRootPath, STATUS_CONFIG_FILE, JSON.stringify(config, null, 2), isSound);
   } catch (error) {
     console.error('[saveStatusConfig] Failed to save config:', error);
     throw error;

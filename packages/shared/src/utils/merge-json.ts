@@ -7,7 +7,7 @@ type Fields = Record<string, unknown>;
 export class MergeConflict extends Error {}
 
 /** Undefined for what is told from others only by its content. */
-function identityOf(member: unknown): string | undefined {
+export function identityOf(member: unknown): string | undefined {
   const id = isRecord(member) ? (member.id ?? member.slug) : undefined;
   return typeof id === 'string' ? id : undefined;
 }

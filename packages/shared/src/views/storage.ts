@@ -5,56 +5,23 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { isRecord } from '../utils/is-record.ts';
-import { keepUnreadableCopy, trySaving } from '../utils/disk/json-store.ts';
+import { trySaving } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
-import { readToChange } from '../workspaces/read-to-change.ts';
 import { mergeJson } from '../utils/merge-json.ts';
 import { readName } from '../utils/read-name.ts';
-import { placeToWrite } from '../workspaces/branches.ts';
 import { placeOf } from '../workspaces/places.ts';
+import { readToChange, saveSettings, withOthers } from '../workspaces/settings-file.ts';
+import { getDefaultViews } from './defaults.ts';
 import type { ViewConfig, ViewsConfig } from './types.ts';
 
 export const VIEWS_FILE = 'views.json';
-
-export function getDefaultViews(): ViewConfig[] {
-  return [
-    {
-      id: 'view-new',
-      name: 'New',
-      description: 'Sessions with unread messages',
-      color: 'accent',
-      expression: 'hasUnread == true',
-    },
-    {
-      id: 'view-plan',
-      name: 'Plan',
-      description: 'Sessions with a pending plan awaiting approval',
-      color: 'info',
-      expression: 'hasPendingPlan == true',
-    },
-    {
-      id: 'view-explore',
-      name: 'Explore',
-      description: 'Sessions in Explore (read-only) mode',
-      color: 'foreground/50',
-      expression: 'permissionMode == "safe"',
-    },
-    {
-      id: 'view-processing',
-      name: 'Processing',
-      description: 'Sessions where the agent is currently running',
-      color: 'success',
-      expression: 'isProcessing == true',
-    },
-  ];
-}
 
 /** Seeds a missing file; one that can't be read shows the default views and stays as it is. */
 export function loadViewsConfig(root: string): ViewsConfig {
   const path = placeOf(root, VIEWS_FILE);
   if (!existsSync(path)) return migrateFromSmartLabels(root) ?? seedViews(root);
   try {
-    const config = readJsonFileSync(path);
+    const config = withOthers(root, VIEWS_FILE, readJsonFileSync(path));
     if (!isSound(config)) notePassedOverFile(path);
     return config as ViewsConfig;
   } catch (error) {
@@ -68,9 +35,7 @@ const isSound = (stored: unknown) => isRecord(stored) && Array.isArray(stored.vi
 
 export function saveViewsConfig(root: string, config: ViewsConfig): void {
   try {
-    const path = placeToWrite(root, VIEWS_FILE);
-    keepUnreadableCopy(path, isSound);
-    saveTextFile(path, JSON.stringify(config, null, 2));
+    saveSettings(root, VIEWS_FILE, JSON.stringify(config, null, 2), isSound);
   } catch (error) {
     debug('[saveViewsConfig] Failed to save config:', error);
     throw error;

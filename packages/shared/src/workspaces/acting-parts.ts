@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { join, relative } from 'node:path';
 import { normalizePath } from '../utils/paths.ts';
 import { loadWorkspaceConfig } from './config.ts';
-import { findMessagingFolder, isWorkspaceFile, placeOf } from './places.ts';
+import { findMessagingFolder, isWorkspaceFile, placeOf, placesOf } from './places.ts';
 import { getRecordsPath, listRecords } from './records.ts';
 
 /** Files by which a workspace acts, or that say who may do what in it. */
@@ -27,7 +27,7 @@ const ACTING_KINDS = ['source', 'skill', 'colleague', 'session', 'flow', 'task',
 export function findActingParts(rootPath: string): string[] {
   const hasMessaging = findMessagingFolder(rootPath) !== undefined;
   const files = ACTING_FILES.flatMap((name) => {
-    if (isWorkspaceFile(name)) return placeOf(rootPath, name);
+    if (isWorkspaceFile(name)) return placesOf(rootPath, name);
     return hasMessaging ? join(rootPath, name) : [];
   });
   const folders = ACTING_KINDS.filter((kind) => listRecords(rootPath, kind).length > 0);

@@ -1,45 +1,65 @@
-import { spawnSync } from 'node:child_process';
-import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { spawn } from 'node:child_process';
+import { existsSync, renameSync } from 'node:fs';
+import { text } from 'node:stream/consumers';
+import { dirname, join, relative } from 'node:path';
+import { createLogger } from '../utils/debug.ts';
+import { filesIn } from '../utils/disk/file-queue.ts';
 import { findGitFolder } from '../utils/disk/git-folder.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
-import { hideOwnSettings } from './git-ignore.ts';
+import { unwritten } from '../utils/disk/unwritten.ts';
+import { acceptFile } from '../utils/disk/watched-files.ts';
+import { normalizePath } from '../utils/paths.ts';
+import { hideFolder } from './git-ignore.ts';
 import { DEFAULT_WORKSPACES_DIR } from './paths.ts';
-import { OWN_FOLDER, placeOf, type WorkspaceFile } from './places.ts';
+import { LOCAL_FOLDER, type WorkspaceFile } from './places.ts';
+
+const log = createLogger('branches');
 
 /** Whether the user's repository shows what is written here. Somebody may keep all of their home in git. */
 export const isInRepository = (root: string): boolean =>
   dirname(root) !== DEFAULT_WORKSPACES_DIR && existsSync(root) && findGitFolder(root) !== undefined;
 
-/** For who is about to write the file. Its folder is there. */
-export function placeToWrite(root: string, name: WorkspaceFile): string {
-  const place = placeOf(root, name);
-  const isOurs = !existsSync(place) && isInRepository(root) && isKeptFromGit(root, name);
-  if (isOurs) hideOwnSettings(root);
-  const path = isOurs ? join(root, OWN_FOLDER, name) : place;
-  makeFolder(dirname(path));
-  return path;
-}
-
 /**
- * Git refuses to change to a branch, and to bring back a stash, whose files would replace some that it doesn't know. The
- * settings, which each workspace has from the start, are no change to the repository, nor anything for it to clean up.
+ * Git refuses to change to a branch, and to bring back a stash, whose files would replace some that it doesn't know. So
+ * a new file that has a namesake there moves to where git never has any.
  */
-const isKeptFromGit = (root: string, name: WorkspaceFile) => name === 'config.json' || isOnAnotherBranch(root, name);
+export async function makeWay(root: string, name: WorkspaceFile, path: string, saved: unknown): Promise<void> {
+  await saved;
+  try {
+    if (!(await isElsewhereInGit(root, normalizePath(relative(root, path))))) return;
+    while (unwritten.has(path)) await filesIn(path).written();
+    const place = join(root, LOCAL_FOLDER, name);
+    hideFolder(join(root, LOCAL_FOLDER));
+    makeFolder(dirname(place));
+    renameSync(path, place);
+    // To who follows what agents change, this is no change.
+    for (const moved of [path, place]) acceptFile(moved);
+  } catch (error) {
+    log.warn(`${path} may lie in the way of git:`, error);
+  }
+}
 
 /** Of thousands of branches and tags, people go back to the latest. */
 const REFS_ASKED = 300;
 
-/** Of a stash, the third parent holds the files that were new. */
-function isOnAnotherBranch(root: string, name: string): boolean {
-  const refs = git(root, ['for-each-ref', '--sort=-creatordate', `--count=${REFS_ASKED}`, '--format=%(objectname)']);
-  const stashes = git(root, ['log', '-g', '--format=%H%n%H^3', 'refs/stash', '--']);
-  const asked = `${refs}\n${stashes}`.split('\n').filter(Boolean);
-  return / blob /.test(git(root, ['cat-file', '--batch-check'], asked.map((ref) => `${ref}:./${name}\n`).join('')));
+/** Of a stash, the third parent holds the files that were new. What is left out of a sparse checkout is at its HEAD. */
+async function isElsewhereInGit(root: string, path: string): Promise<boolean> {
+  const [refs, stashes] = await Promise.all([
+    git(root, ['for-each-ref', '--sort=-creatordate', `--count=${REFS_ASKED}`, '--format=%(objectname)']),
+    git(root, ['log', '-g', '--format=%H%n%H^3', 'refs/stash', '--']),
+  ]);
+  const asked = `HEAD\n${refs}\n${stashes}`.split('\n').filter(Boolean);
+  return / blob /.test(
+    await git(root, ['cat-file', '--batch-check'], asked.map((ref) => `${ref}:./${path}\n`).join('')),
+  );
 }
 
 /** Empty where git is missing or refuses. It must not ask a server for what a partial clone has left there. */
-function git(cwd: string, args: string[], input = ''): string {
+async function git(cwd: string, args: string[], input = ''): Promise<string> {
   const env = { ...process.env, GIT_NO_LAZY_FETCH: '1', GIT_OPTIONAL_LOCKS: '0' };
-  return spawnSync('git', args, { cwd, input, env, encoding: 'utf8', timeout: 5000, windowsHide: true }).stdout ?? '';
+  const program = spawn('git', args, { cwd, env, timeout: 5000, windowsHide: true, stdio: ['pipe', 'pipe', 'ignore'] });
+  // Without git, or when it ends early, the answer is empty.
+  for (const part of [program, program.stdin]) part.on('error', () => {});
+  program.stdin.end(input);
+  return text(program.stdout);
 }

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { parsePermissionMode } from '../permissions/mode-types.ts';
 import { normalizeCyclableModes } from '../config/defaults.ts';
 import { normalizeThinkingLevel } from '../config/models/thinking.ts';
@@ -8,9 +9,10 @@ import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readName } from '../utils/read-name.ts';
-import { placeToWrite } from './branches.ts';
+import { isInRepository } from './branches.ts';
+import { hideOwnSettings } from './git-ignore.ts';
 import { openPath, storePath } from './inside.ts';
-import { placeOf } from './places.ts';
+import { OWN_FOLDER, placeOf } from './places.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
 const configPath = (rootPath: string) => placeOf(rootPath, 'config.json');
@@ -39,7 +41,14 @@ export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): 
   const workingDirectory = config.defaults?.workingDirectory;
   if (workingDirectory)
     record.defaults = { ...config.defaults, workingDirectory: storePath(rootPath, workingDirectory) };
-  writeJsonFile(placeToWrite(rootPath, 'config.json'), record, isRecord);
+  writeJsonFile(placeToWrite(rootPath), record, isRecord);
+}
+
+/** Each workspace has settings from the start: they are no change to a repository, nor anything for it to clean up. */
+function placeToWrite(rootPath: string): string {
+  if (isValidWorkspace(rootPath) || !isInRepository(rootPath)) return configPath(rootPath);
+  hideOwnSettings(rootPath);
+  return join(rootPath, OWN_FOLDER, 'config.json');
 }
 
 const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConnection'] as const;

@@ -34,6 +34,11 @@ const IN_RECORDS = `# What agents read and answered can hold keys and private wo
 *
 `;
 
+/** Which names are no longer free: of cards and drafts, which git doesn't see either. */
+const IN_COLLEAGUES = `/.gitignore
+/.deleted.json
+`;
+
 const IN_OWN_FOLDER = `/.gitignore
 /config.json
 /*.jsonl
@@ -78,6 +83,10 @@ function hasChatsInGit(folder: string): boolean {
 /** For a folder that holds nothing but a canvas, or the runs of a flow or a task. */
 export const hideFolder = (folder: string): void => writeIgnoreFile(folder, IN_RECORDS);
 
+/** Before it is noted who was deleted. */
+export const hideDeletedColleagues = (root: string): void =>
+  writeIgnoreFile(getRecordsPath(root, 'colleague'), IN_COLLEAGUES);
+
 /** Before the workspace's own settings come to lie in our folder. */
 export const hideOwnSettings = (root: string): void => writeIgnoreFile(join(root, OWN_FOLDER), IN_OWN_FOLDER);
 
@@ -114,6 +123,7 @@ export function hideFromGit(root: string): void {
   hideIn('flow', 'runs');
   hideIn('task', 'runs');
   hideIn('canvas');
+  if (existsSync(join(getRecordsPath(root, 'colleague'), '.deleted.json'))) hideDeletedColleagues(root);
   const sessions = getWorkspaceSessionsPath(root);
   const isOpen = existsSync(sessions) && !existsSync(join(sessions, '.gitignore'));
   // Others name their folders by the day too.

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, lstatSync, openSync, readSync, statSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { attempt } from '@velto/core/attempt';
-import { OWN_FOLDER } from '@velto/core/paths';
+import { normalizePath, OWN_FOLDER } from '@velto/core/paths';
 import { folderOf, isFile } from '@velto/session-tools-core/workspace-folders';
 import { readTextFile, stampOfFile } from '../utils/disk/files.ts';
 import { getLastSound } from '../utils/disk/last-sound.ts';
@@ -17,9 +17,17 @@ export type LogFile = Extract<WorkspaceFile, `${string}.jsonl`>;
 
 export const isLog = (name: string): name is LogFile => isWorkspaceFile(name) && name.endsWith('.jsonl');
 
+/** Git hides all that lies here. For what it may want to bring back elsewhere. */
+export const LOCAL_FOLDER = `${OWN_FOLDER}/local`;
+
+/** Where a file of ours lies whose usual place is taken. */
+export const OTHER_FOLDERS = [LOCAL_FOLDER, OWN_FOLDER] as const;
+
 /** The path inside the workspace, as it would be if nothing had been in the way. */
-export const usualPathOf = (path: string): string =>
-  path.startsWith(`${OWN_FOLDER}/`) ? path.slice(OWN_FOLDER.length + 1) : path;
+export function usualPathOf(path: string): string {
+  const folder = OTHER_FOLDERS.find((other) => path.startsWith(`${other}/`));
+  return folder ? path.slice(folder.length + 1) : path;
+}
 
 /**
  * By form and path, what was found when the file last changed. One file can be asked about for several: a workspace can
@@ -72,13 +80,28 @@ export const isFileForeign = (root: string, name: WorkspaceFile): boolean =>
 export const isDeadLink = (path: string): boolean =>
   attempt(() => lstatSync(path).isSymbolicLink(), false) && !existsSync(path);
 
+const isToPass = (usual: string) => isFile(dirname(usual)) || isDeadLink(usual) || isDeadLink(dirname(usual));
+
+/** Whether or not there is anything yet. */
+export const everyPlaceOf = (root: string, name: WorkspaceFile): string[] =>
+  ['', OWN_FOLDER, LOCAL_FOLDER].map((folder) => join(root, folder, name));
+
+/**
+ * Where the workspace has the file. There are several when a branch brought one along while another was in use; what
+ * they say holds together.
+ */
+export function placesOf(root: string, name: WorkspaceFile): string[] {
+  const [usual, ...others] = everyPlaceOf(root, name);
+  const found = others.filter((path) => stampOfFile(path));
+  return stampOfFile(usual!) && !isFileForeign(root, name) ? [usual!, ...found] : found;
+}
+
 /** Where the workspace keeps the file: the same at every start, whatever others do with theirs. */
 export function placeOf(root: string, name: WorkspaceFile): string {
   const [usual, own] = [join(root, name), join(root, OWN_FOLDER, name)];
   // They quote what agents were given, and only a folder of ours can hide them from git. Older versions did not.
   if (isLog(name)) return stampOfFile(own) || !isFileOfForm(usual, FILE_FORMS[name]) ? own : usual;
-  if (stampOfFile(usual)) return isFileForeign(root, name) ? own : usual;
-  return stampOfFile(own) || isFile(dirname(usual)) || isDeadLink(usual) || isDeadLink(dirname(usual)) ? own : usual;
+  return placesOf(root, name)[0] ?? (stampOfFile(usual) || isToPass(usual) ? own : usual);
 }
 
 /** Where older versions kept who may write to the workspace's agents from a chat platform. */
@@ -89,7 +112,7 @@ export function findMessagingFolder(root: string): string | undefined {
 
 /** The same as it stands in texts. */
 export const relativePlaceOf = (root: string, name: WorkspaceFile): string =>
-  placeOf(root, name) === join(root, name) ? name : `${OWN_FOLDER}/${name}`;
+  normalizePath(relative(root, placeOf(root, name)));
 
 export const RECORD_FOLDERS = ['sources', 'skills', 'sessions', 'projects', 'flows', 'tasks', 'colleagues', 'canvases'];
 

@@ -1,5 +1,8 @@
 import { existsSync } from 'node:fs';
-import { AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS } from '@velto/shared/automations/constants';
+import {
+  AUTOMATION_HISTORY_MAX_RUNS_PER_MATCHER as MAX_RUNS,
+  AUTOMATIONS_CONFIG_FILE,
+} from '@velto/shared/automations/constants';
 import { listOpenRuns } from '@velto/shared/automations/history/open-runs';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import { resolveAutomationsConfigPath } from '@velto/shared/automations/paths';
@@ -8,6 +11,7 @@ import { withoutAutomationSecrets } from '@velto/shared/automations/webhooks/hid
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { isRecord } from '@velto/shared/utils/is-record';
+import { withOthers } from '@velto/shared/workspaces/settings-file';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
 import { isOwnWindow } from '../caller-workspace.ts';
@@ -65,7 +69,7 @@ function readAutomations(workspaceId: string, logger: Logger): Record<string, un
   }
   logger.info(`AUTOMATIONS_GET: Reading config from: ${path}`);
   try {
-    const file = readJsonFileSync(path);
+    const file = withOthers(workspace.rootPath, AUTOMATIONS_CONFIG_FILE, readJsonFileSync(path));
     if (!isRecord(file)) throw new Error(`${path} does not hold a JSON object`);
     const count = isRecord(file.automations) ? Object.keys(file.automations).length : 0;
     logger.info(`AUTOMATIONS_GET: Loaded ${count} event type(s) from ${path}`);

@@ -18,6 +18,7 @@ import type { DeniedToggle } from '@velto/shared/protocol/contract/tools';
 import { readJsonFileSync } from '@velto/shared/utils/disk/files';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { tellFailure } from '@velto/shared/i18n/say';
+import { withOthers } from '@velto/shared/workspaces/settings-file';
 import type { Logger } from '../../platform/types.ts';
 import type { RpcServer } from '../../transport/types.ts';
 
@@ -38,7 +39,7 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
   });
   server.handle(C.workspace.GET_PERMISSIONS, (_context, workspaceId) => {
     const root = rootOf(workspaceId);
-    return root ? readFile(getWorkspacePermissionsPath(root)) : null;
+    return root ? readOfWorkspace(root) : null;
   });
   server.handle(C.permissions.GET_DEFAULTS, () => {
     const path = defaultsPath();
@@ -53,7 +54,7 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
     const root = toggle.scope === 'workspace' ? rootOf(toggle.workspaceId) : null;
     if (root === undefined) return { success: false, error: 'Workspace not found' };
     try {
-      const config = toggled(readFile(root ? getWorkspacePermissionsPath(root) : defaultsPath()), toggle);
+      const config = toggled(root ? readOfWorkspace(root) : readFile(defaultsPath()), toggle);
       if (root) edit.saveWorkspacePermissions(root, config);
       else edit.saveDefaultPermissions(config);
       return { success: true, config };
@@ -63,6 +64,9 @@ export function registerPermissionFileHandlers(server: RpcServer, logger: Logger
     }
   });
 }
+
+const readOfWorkspace = (root: string) =>
+  withOthers(root, 'permissions.json', readFile(getWorkspacePermissionsPath(root)));
 
 /**
  * With every key that the user wrote. Throws for a damaged file, so that it is neither written over nor shown: one

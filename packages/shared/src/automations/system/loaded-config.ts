@@ -3,13 +3,15 @@ import { safeJsonParse, stampOfFile } from '../../utils/disk/files.ts';
 import { getLastSound, noteSlip, noteSound } from '../../utils/disk/last-sound.ts';
 import { readFollowedFile } from '../../utils/disk/watched-files.ts';
 import { changeAutomationsFile, giveMissingIds } from '../config-file.ts';
-import type { AutomationEvent } from '../constants.ts';
+import { AUTOMATIONS_CONFIG_FILE, type AutomationEvent } from '../constants.ts';
 import type { AutomationsConfigProvider } from '../events.ts';
 import { resolveAutomationsConfigPath } from '../paths.ts';
 import type { AutomationMatcher, AutomationsConfig } from '../schema.ts';
 import { findSoundPart } from '../sound-part.ts';
 import { validateAutomationsConfig } from '../validation.ts';
 import { messageOf } from '../../utils/message-of.ts';
+import { placesOf } from '../../workspaces/places.ts';
+import { withOthers } from '../../workspaces/settings-file.ts';
 
 const log = createLogger('automation-system');
 
@@ -47,16 +49,20 @@ export class LoadedConfig implements AutomationsConfigProvider {
 
   /** The watcher tells of an edit only after a while, and an event must not overtake the automation made for it. */
   catchUp(): void {
-    if (this.#config && this.#stamp !== stampOfFile(resolveAutomationsConfigPath(this.#root))) this.reload();
+    if (this.#config && this.#stamp !== this.#readStamp()) this.reload();
+  }
+
+  #readStamp(): string {
+    return placesOf(this.#root, AUTOMATIONS_CONFIG_FILE).map(stampOfFile).join();
   }
 
   reload(): ConfigReloadResult {
     const path = resolveAutomationsConfigPath(this.#root);
-    this.#stamp = stampOfFile(path);
+    this.#stamp = this.#readStamp();
     let content: unknown;
     try {
       const text = readFollowedFile(path);
-      content = text === undefined ? {} : safeJsonParse(text);
+      content = withOthers(this.#root, AUTOMATIONS_CONFIG_FILE, text === undefined ? {} : safeJsonParse(text));
     } catch (error) {
       return this.#goOn(path, [`Failed to parse JSON: ${messageOf(error)}`]);
     }

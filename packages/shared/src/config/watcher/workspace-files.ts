@@ -2,7 +2,7 @@ import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
-import { OWN_FOLDER, usualPathOf } from '../../workspaces/places.ts';
+import { OTHER_FOLDERS, usualPathOf } from '../../workspaces/places.ts';
 
 export type WorkspaceFileKind =
   | 'workspace-permissions'
@@ -73,7 +73,7 @@ const FOLDERS =
 
 /** Whether a folder is one in which anything is of interest. */
 export function canHoldWatchedFiles(folder: string): boolean {
-  return folder === OWN_FOLDER || FOLDERS.test(usualPathOf(folder));
+  return OTHER_FOLDERS.some((other) => other === folder) || FOLDERS.test(usualPathOf(folder));
 }
 
 /** The empty path is the workspace itself. */

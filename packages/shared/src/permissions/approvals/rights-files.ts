@@ -4,7 +4,7 @@ import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
 import { expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
-import { OWN_FOLDER } from '../../workspaces/places.ts';
+import { OTHER_FOLDERS } from '../../workspaces/places.ts';
 import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 import { isSettingsName } from '../changes/settings-names.ts';
@@ -12,7 +12,7 @@ import { findStartedFiles } from '../changes/started-files.ts';
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(
-  `^(?:${OWN_FOLDER.replace('.', '[.]')}/)?(?:${[
+  `^(?:(?:${OTHER_FOLDERS.join('|').replaceAll('.', '[.]')})/)?(?:${[
     ...ACTING_FILES,
     'config.json',
     // By its rules, the user's own messages get a label.

@@ -2,10 +2,10 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '@velto/core/attempt';
-import { getAppPermissionsDir, getWorkspacePermissionsPath } from '../rules/permissions-paths.ts';
+import { getAppPermissionsDir } from '../rules/permissions-paths.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
-import { isWorkspaceFile, placeOf } from '../../workspaces/places.ts';
+import { everyPlaceOf, isWorkspaceFile } from '../../workspaces/places.ts';
 import { agentSettingsFolder } from '../approvals/seen-places.ts';
 import { isSettingsName } from './settings-names.ts';
 import { findStartedFiles, SHELL_FILES } from './started-files.ts';
@@ -98,8 +98,8 @@ export function listSettingsFiles(place: WorkPlace): string[] {
     ...ofAgents,
     ...ofAgentsBelow,
     ...findStartedFiles(workingDirectory),
-    ...ACTING_FILES.map((name) =>
-      isWorkspaceFile(name) ? placeOf(workspaceRootPath, name) : join(workspaceRootPath, name),
+    ...ACTING_FILES.flatMap((name) =>
+      isWorkspaceFile(name) ? everyPlaceOf(workspaceRootPath, name) : join(workspaceRootPath, name),
     ),
     ...sourceFolders(place).map((folder) => join(folder, 'config.json')),
   ];
@@ -108,7 +108,7 @@ export function listSettingsFiles(place: WorkPlace): string[] {
 /** What this program itself acts by. */
 export const listFollowedFiles = (place: WorkPlace): string[] => [
   join(getAppPermissionsDir(), 'default.json'),
-  getWorkspacePermissionsPath(place.workspaceRootPath),
-  placeOf(place.workspaceRootPath, 'automations.json'),
+  ...everyPlaceOf(place.workspaceRootPath, 'permissions.json'),
+  ...everyPlaceOf(place.workspaceRootPath, 'automations.json'),
   ...sourceFolders(place).map((folder) => join(folder, 'permissions.json')),
 ];

@@ -5,6 +5,7 @@ import { CONFIG_DIR } from '../../utils/paths.ts';
 import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
 import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
 import { readShippedRules } from './permissions-defaults.ts';
+import { everyPlaceOf, placesOf } from '../../workspaces/places.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 import type { PermissionsConfigFile } from './permissions-schema.ts';
 import { isSoundFile, rulesInstead } from './permissions-slips.ts';
@@ -72,7 +73,7 @@ class PermissionsConfigCache {
 
   invalidateWorkspace(workspaceRootPath: string): void {
     debug(`[Permissions] Invalidating workspace config: ${workspaceRootPath}`);
-    this.#files.delete(getWorkspacePermissionsPath(workspaceRootPath));
+    for (const path of everyPlaceOf(workspaceRootPath, 'permissions.json')) this.#files.delete(path);
     this.#forget((context) => context.workspaceRootPath === workspaceRootPath);
   }
 
@@ -106,9 +107,11 @@ class PermissionsConfigCache {
   }
 
   #build(workspaceRootPath: string, slugs: readonly string[]): MergedPermissionsConfig {
+    const [, ...others] = placesOf(workspaceRootPath, 'permissions.json');
     const layers: { config: LoadedFile; sourceSlug?: string }[] = [
       { config: this.getDefaultConfig() },
       { config: this.getWorkspaceConfig(workspaceRootPath) },
+      ...others.map((path) => ({ config: this.#load(path, () => loadFile(path)) })),
       ...slugs.map((sourceSlug) => ({ config: this.getSourceConfig(workspaceRootPath, sourceSlug), sourceSlug })),
     ];
     return {

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { makeFolder } from '../../utils/disk/make-folder.ts';
 import { saveTextFile } from '../../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../../utils/disk/files.ts';
-import { placeToWrite } from '../../workspaces/branches.ts';
+import { saveSettings } from '../../workspaces/settings-file.ts';
 import { permissionsConfigCache } from './permissions-config.ts';
 import { getAppPermissionsDir, getSourcePermissionsPath, getWorkspacePermissionsPath } from './permissions-paths.ts';
 import { patternText } from './permissions-patterns.ts';
@@ -29,7 +29,7 @@ export function saveDefaultPermissions(config: PermissionsConfigFile): void {
 }
 
 export function saveWorkspacePermissions(workspaceRootPath: string, config: PermissionsConfigFile): void {
-  save(placeToWrite(workspaceRootPath, 'permissions.json'), config);
+  saveSettings(workspaceRootPath, 'permissions.json', toText(config));
   permissionsConfigCache.invalidateWorkspace(workspaceRootPath);
 }
 
@@ -42,9 +42,11 @@ export function saveSourcePermissions(
   permissionsConfigCache.invalidateSource(workspaceRootPath, sourceSlug);
 }
 
+const toText = (config: PermissionsConfigFile) => `${JSON.stringify(config, null, 2)}\n`;
+
 function save(path: string, config: PermissionsConfigFile): void {
   makeFolder(dirname(path));
-  saveTextFile(path, `${JSON.stringify(config, null, 2)}\n`);
+  saveTextFile(path, toText(config));
 }
 
 export function applyDeniedPatternToggle(

@@ -17,3 +17,10 @@ export function readForChange<T>(path: string, isUsable: (stored: unknown) => st
 function parse(text: string): unknown {
   return attempt(() => safeJsonParse(text));
 }
+
+/** A power cut can leave nothing but zeros. */
+export function holdsNothing(path: string): boolean {
+  const text = readTextFile(path)?.replaceAll('\0', '').trim() || 'null';
+  const stored = parse(text);
+  return stored === null || (typeof stored === 'object' && Object.keys(stored).length === 0);
+}

@@ -1,5 +1,5 @@
 import { createSessionHeader } from '@velto/shared/sessions/format/header';
-import { getDefaultViews } from '@velto/shared/views/storage';
+import { getDefaultViews } from '@velto/shared/views/defaults';
 import type { TFunction } from 'i18next';
 import { expect, it } from 'vitest';
 import { getSessionPreviewText, getSessionTitle } from '../session-title.ts';
