@@ -22,6 +22,12 @@ function __placeOf(path) {
   return { url, filename: __pathOf(url), dirname: __dirnameOf(__pathOf(url)), main: false };
 }`;
 const PLACE_MEMBERS = ['dirname', 'filename', 'url', 'main'];
+/**
+ * Each has members that load a further part of Node when they are read, and an import reads them all: for that of
+ * `node:http` the browser's start waited as long as for everything else. Those members can't be imported by name.
+ */
+const LOADING_MORE = new Set(['node:http', 'node:util', 'node:fs']);
+const LAZY = 'lazy';
 
 const librariesStay: Plugin = {
   name: 'libraries-stay',
@@ -29,11 +35,20 @@ const librariesStay: Plugin = {
     bundler.onResolve({ filter: /^[^./]/ }, async ({ path, kind, resolveDir, pluginData }) => {
       if (pluginData || kind === 'entry-point' || JOINED.test(path)) return undefined;
       // One of Node's own modules is not loaded for code that the bundle leaves out.
-      if (isBuiltin(path)) return { path, external: true, sideEffects: false };
+      if (isBuiltin(path)) {
+        const isLazy = LOADING_MORE.has(path) && kind === 'import-statement';
+        return isLazy ? { path, namespace: LAZY } : { path, external: true, sideEffects: false };
+      }
       const found = await bundler.resolve(path, { kind, resolveDir, pluginData: true });
       // The bundle's folder sees only the libraries at the root, not a package's own version of one.
       const isNested = found.path.startsWith(ROOT) && !found.path.startsWith(join(ROOT, 'node_modules'));
       return { path: isNested ? fromBundle(found.path) : path, external: true };
+    });
+    bundler.onLoad({ filter: /./, namespace: LAZY }, ({ path }) => {
+      const members = Object.entries(Object.getOwnPropertyDescriptors(process.getBuiltinModule(path)!));
+      const names = members.flatMap(([name, { get }]) => (get || name === 'default' ? [] : [name]));
+      const module = `process.getBuiltinModule('${path}')`;
+      return { contents: `export const { ${names.join()} } = ${module};\nexport default ${module};` };
     });
   },
 };
@@ -55,6 +70,14 @@ const modulesKeepTheirPlace = (sources: Record<string, string>): Plugin => ({
   },
 });
 
+/** Our checks speak to programs, in English. */
+const libraryInEnglish: Plugin = {
+  name: 'library-in-english',
+  setup(bundler) {
+    bundler.onLoad({ filter: /[/\\]zod[/\\]v4[/\\]locales[/\\]index\.js$/ }, () => ({ contents: '' }));
+  },
+};
+
 /** Answers the files that it wrote. */
 async function buildBundle(name: string): Promise<string[]> {
   const source = `apps/desktop/src/main/${name}.ts`;
@@ -67,6 +90,10 @@ async function buildBundle(name: string): Promise<string[]> {
     entryNames: '[name]-[hash]',
     outExtension: { '.js': '.mjs' },
     bundle: true,
+    minifyWhitespace: true,
+    minifySyntax: true,
+    legalComments: 'none',
+    lineLimit: 120,
     splitting: true,
     format: 'esm',
     platform: 'node',
@@ -74,7 +101,7 @@ async function buildBundle(name: string): Promise<string[]> {
     banner: { js: PLACE_OF },
     metafile: true,
     logLevel: 'error',
-    plugins: [librariesStay, modulesKeepTheirPlace(sources)],
+    plugins: [librariesStay, libraryInEnglish, modulesKeepTheirPlace(sources)],
   });
   const outputs = Object.entries(metafile.outputs);
   const entry = join(ROOT, outputs.find(([, { entryPoint }]) => entryPoint === source)![0]);

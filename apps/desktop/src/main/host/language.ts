@@ -1,7 +1,9 @@
 import { getPersistedUiLanguage, setPersistedUiLanguage } from '@velto/shared/config/preferences/preferences';
+import { ENGLISH } from '@velto/shared/i18n/english';
 import { i18n } from '@velto/shared/i18n/instance';
+import { languageFiles } from '@velto/shared/i18n/language-files';
 import { type LanguageCode, SUPPORTED_LANGUAGE_CODES } from '@velto/shared/i18n/languages';
-import { setupI18n } from '@velto/shared/i18n/setup';
+import { I18N_SETTINGS } from '@velto/shared/i18n/settings';
 import { mainLog } from '../logger/index.ts';
 
 const isSupported = (code: unknown): code is LanguageCode =>
@@ -9,7 +11,9 @@ const isSupported = (code: unknown): code is LanguageCode =>
 
 /** The main process speaks the language that the user chose in a window, from the first dialog on. */
 export function hydrateLanguage(): void {
-  setupI18n();
+  const resources = { en: { translation: ENGLISH } };
+  const settings = { ...I18N_SETTINGS, resources, partialBundledLanguages: true, lng: 'en' };
+  if (!i18n.isInitialized) void i18n.use(languageFiles).init(settings);
   const persisted = getPersistedUiLanguage();
   if (persisted) void i18n.changeLanguage(persisted);
   mainLog.info('[i18n] startup hydration', {

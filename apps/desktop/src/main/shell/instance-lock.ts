@@ -2,7 +2,6 @@ import { mkdirSync, rmSync } from 'node:fs';
 import { type Server, type Socket, connect, createServer } from 'node:net';
 import { tmpdir, userInfo } from 'node:os';
 import { dirname, join } from 'node:path';
-import { engineError } from '@velto/shared/i18n/say';
 
 export interface InstanceLock {
   release(): void;
@@ -62,6 +61,8 @@ export async function takeInstanceLock(
     // The socket of an instance that was killed: nobody answers there, and it blocks the path.
     if (answer === DEAD) rmSync(path, { force: true });
   }
+  // All texts come with it, and the browser's start would wait for them.
+  const { engineError } = await import('@velto/shared/i18n/say');
   throw engineError('engine.server.notAnswering');
 }
 
