@@ -2,10 +2,10 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { debug } from '../utils/debug.ts';
-import { atomicWriteFileSync, safeJsonParse } from '../utils/disk/files.ts';
+import { atomicWriteFileSync, createFile, safeJsonParse } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { CONFIG_DIR } from '../utils/paths.ts';
-import { CONFIG_FILE } from './paths.ts';
+import { CONFIG_FILE, LAST_CONFIG_FILE } from './paths.ts';
 import { withoutProxyPassword } from './secrets/proxy-password.ts';
 
 export const MAX_CONFIG_BACKUPS = 3;
@@ -28,8 +28,8 @@ const listBackups = (names: readonly string[]) => names.filter((name) => CONFIG_
 
 /** The newest that can be read. */
 export function findConfigBackup(): ConfigBackup | undefined {
-  for (const name of listBackups(attempt(() => readdirSync(CONFIG_DIR), [])).toReversed()) {
-    const path = join(CONFIG_DIR, name);
+  const ofDays = listBackups(attempt(() => readdirSync(CONFIG_DIR), [])).map((name) => join(CONFIG_DIR, name));
+  for (const path of [LAST_CONFIG_FILE, ...ofDays.toReversed()]) {
     const stored = attempt(() => readWorthKeeping(readFileSync(path, 'utf8')));
     if (stored) return { path, stored };
   }
@@ -57,6 +57,11 @@ export function backupConfigFile(): void {
   } catch (error) {
     debug('[config] backupConfigFile failed:', error);
   }
+}
+
+/** The backup of a day lacks what was made since its first change. Never throws, and nobody waits for the disk. */
+export function keepLastConfig(stored: object): void {
+  attempt(() => void createFile(LAST_CONFIG_FILE, withoutTokens(JSON.stringify(stored))));
 }
 
 /** A file that could not be used is kept beside the new one, for the user to correct. Never throws. */

@@ -1,17 +1,25 @@
 import { join } from 'node:path';
+import { tryReadJsonFileSync } from '../utils/disk/files.ts';
+import { isRecord } from '../utils/is-record.ts';
 import { DEFAULT_WORKSPACES_DIR } from '../workspaces/paths.ts';
+import { keepLastConfig } from './backup.ts';
 import { ensureConfigDir } from './defaults.ts';
-import { mendStoredConfig } from './mend.ts';
-import { loadStoredConfig, saveConfig } from './storage.ts';
+import { isWholeConfig, toConfig } from './mend.ts';
+import { CONFIG_FILE } from './paths.ts';
+import { readStoredConfig, saveConfig } from './storage.ts';
 import type { Workspace } from './types.ts';
 import { addWorkspace, getWorkspaces } from './workspaces.ts';
 
 /** Mends the configuration, or writes an empty one when there is none; true when it did either. */
 export function ensureStoredConfig(): boolean {
   ensureConfigDir();
-  if (mendStoredConfig()) return true;
-  if (loadStoredConfig()) return false;
-  saveConfig({ workspaces: [], activeWorkspaceId: null, activeSessionId: null });
+  const found = tryReadJsonFileSync(CONFIG_FILE);
+  if (isWholeConfig(found)) {
+    keepLastConfig(found as object);
+    return false;
+  }
+  const sound = { workspaces: [], activeSessionId: null, ...(isRecord(found) && found) };
+  saveConfig(readStoredConfig() ?? toConfig({ ...sound, workspaces: [] })!);
   return true;
 }
 

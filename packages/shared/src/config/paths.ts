@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { CONFIG_DIR } from '../utils/paths.ts';
 
 export const CONFIG_FILE: string = join(CONFIG_DIR, 'config.json');
+/** The configuration as it was last saved, for when its own file is damaged. */
+export const LAST_CONFIG_FILE: string = join(CONFIG_DIR, 'last-config.json');
 export const CONFIG_DEFAULTS_FILE: string = join(CONFIG_DIR, 'config-defaults.json');
 export const PREFERENCES_FILE: string = join(CONFIG_DIR, 'preferences.json');
 export const DRAFTS_FILE: string = join(CONFIG_DIR, 'drafts.json');

@@ -9,9 +9,10 @@ import { getSetAsideFiles } from '../utils/disk/json-store.ts';
 import { isValidWorkspace } from '../workspaces/config.ts';
 import { backupConfigFile } from './backup.ts';
 import { ensureFirstWorkspace } from './first-run.ts';
-import { CONFIG_FILE } from './paths.ts';
+import { CONFIG_FILE, LAST_CONFIG_FILE } from './paths.ts';
+import { setColorTheme } from './settings.ts';
 import { clearAllConfig, loadStoredConfig, saveConfig } from './storage.ts';
-import { addWorkspace } from './workspaces.ts';
+import { addWorkspace, getWorkspaces } from './workspaces.ts';
 
 let folder: string;
 beforeEach(() => {
@@ -149,6 +150,16 @@ describe('a start with a damaged file', () => {
     expect(getSetAsideFiles().at(-1)).toMatchObject({ copy: join(folder, unreadableCopies()[0]!), backup: good });
     expect(unreadableCopies()).toHaveLength(1);
     expect(existsSync(good)).toBe(true);
+  });
+
+  it('keeps what was made since the backup of the day, before the next start as well', () => {
+    ensureFirstWorkspace();
+    const { id } = addWorkspace({ name: 'New', rootPath: join(folder, 'new') });
+    writeConfig(cutOff(readFileSync(CONFIG_FILE, 'utf8')));
+    expect(getWorkspaces().map((workspace) => workspace.id)).toContain(id);
+    setColorTheme('dark');
+    expect(readConfig()).toMatchObject({ workspaces: [{ name: 'My Workspace' }, { id }], colorTheme: 'dark' });
+    expect(getSetAsideFiles().at(-1)).toMatchObject({ path: CONFIG_FILE, backup: LAST_CONFIG_FILE });
   });
 
   it('keeps what was changed since the backup in the sound part of the file', () => {

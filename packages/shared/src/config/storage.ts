@@ -1,13 +1,11 @@
 import { existsSync, rmSync } from 'node:fs';
 import { basename, dirname, join } from 'node:path';
-import { isDeepStrictEqual } from 'node:util';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { credentialsFile } from '../credentials/secure-storage.ts';
 import { listUntriedCopies } from '../credentials/set-aside.ts';
 import { debug } from '../utils/debug.ts';
 import { filesIn } from '../utils/disk/file-queue.ts';
-import { readJsonFileSync } from '../utils/disk/files.ts';
-import { isRecord } from '../utils/is-record.ts';
+import { tryReadJsonFileSync } from '../utils/disk/files.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { expandPath, toPortablePath } from '../utils/paths.ts';
@@ -18,10 +16,10 @@ import { mayRestoreFiles } from '../utils/disk/git-folder.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { getDefaultWorkspacesDir } from '../workspaces/paths.ts';
 import { holdsNothing } from '../utils/disk/read-for-change.ts';
-import { backupConfigFile, removeTokensFromSetAsideConfigs } from './backup.ts';
-import { CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
+import { backupConfigFile, findConfigBackup, keepLastConfig, removeTokensFromSetAsideConfigs } from './backup.ts';
+import { isWholeConfig, mendConfig, toConfig } from './mend.ts';
+import { CONFIG_FILE, LAST_CONFIG_FILE, WORKSPACES_DIR } from './paths.ts';
 import { moveProxyPasswordsToStore, moveTokensToStore } from './secrets/tokens.ts';
-import { readConnections } from './llm/stored-connections.ts';
 import type { StoredConfig, Workspace } from './types.ts';
 
 /**
@@ -34,26 +32,12 @@ export function loadStoredConfig(): StoredConfig | null {
   return config && { ...config, workspaces: config.workspaces.map(openWorkspaceEntry) };
 }
 
-/** The configuration as it stands in the file; cheap, for who only wants a setting. */
+/**
+ * The configuration as it stands in the file; cheap, for who only wants a setting. What is damaged in it holds as it was
+ * last saved: one comma too many takes no chat its workspace or its model.
+ */
 export function readStoredConfig(): StoredConfig | null {
-  if (!existsSync(CONFIG_FILE)) return null;
-  try {
-    return toConfig(readJsonFileSync(CONFIG_FILE));
-  } catch (error) {
-    debug('[config] loadStoredConfig failed:', error);
-    return null;
-  }
-}
-
-export function toConfig(stored: unknown): StoredConfig | null {
-  if (!isRecord(stored) || !Array.isArray(stored.workspaces)) return null;
-  // One entry that lost its path must not take the others with it.
-  const workspaces = stored.workspaces.filter(isWorkspaceEntry);
-  const active = workspaces.find((entry) => entry.id === stored.activeWorkspaceId) ?? workspaces[0];
-  const config: StoredConfig = { ...stored, workspaces, activeWorkspaceId: active?.id ?? null };
-  // A file without the key is from before there were connections, which the migrations need to see.
-  if ('llmConnections' in stored) config.llmConnections = readConnections(stored.llmConnections);
-  return config;
+  return existsSync(CONFIG_FILE) ? toConfig(mendConfig(tryReadJsonFileSync(CONFIG_FILE))) : null;
 }
 
 export function openWorkspaceEntry(entry: Workspace): Workspace {
@@ -81,12 +65,15 @@ export function openWorkspaceEntry(entry: Workspace): Workspace {
 /** The user chose the place, so a missing folder was moved or renamed, or its drive is away. */
 const isElsewhere = (rootPath: string): boolean => dirname(rootPath) !== getDefaultWorkspacesDir();
 
-/** Names the backup that the configuration was taken from, for the user to hear of it. */
-export function saveConfig(config: StoredConfig, backup?: string): void {
+export function saveConfig(config: StoredConfig): void {
   const record = moveProxyPasswordsToStore(moveTokensToStore(config));
   const workspaces = record.workspaces.map((entry) => ({ ...entry, rootPath: toPortablePath(entry.rootPath) }));
+  const stored = { ...record, workspaces };
+  // For the user to hear what the configuration was taken from.
+  const backup = isWholeConfig(tryReadJsonFileSync(CONFIG_FILE)) ? undefined : findConfigBackup();
   backupConfigFile();
-  writeJsonFile(CONFIG_FILE, { ...record, workspaces }, isWholeConfig, backup);
+  writeJsonFile(CONFIG_FILE, stored, isWholeConfig, backup?.path);
+  keepLastConfig(stored);
   removeTokensFromSetAsideConfigs();
 }
 
@@ -104,7 +91,7 @@ export async function removeConfigFile(): Promise<void> {
   await filesIn(CONFIG_FILE)
     .written()
     .catch(() => {});
-  rmSync(CONFIG_FILE, { force: true });
+  for (const path of [CONFIG_FILE, LAST_CONFIG_FILE]) rmSync(path, { force: true });
 }
 
 /** Deletes the configuration with its secrets and everything under its `workspaces` folder. Nothing asks again. */
@@ -116,15 +103,4 @@ export async function clearAllConfig(): Promise<void> {
   for (const copy of listUntriedCopies(credentialsFile())) rmSync(copy, { force: true });
   getCredentialManager().clearCache();
   rmSync(WORKSPACES_DIR, { recursive: true, force: true });
-}
-
-export function isWholeConfig(stored: unknown): boolean {
-  if (!isRecord(stored) || !Array.isArray(stored.workspaces) || !stored.workspaces.every(isWorkspaceEntry))
-    return false;
-  const { llmConnections = [] } = stored;
-  return isDeepStrictEqual(readConnections(llmConnections), llmConnections);
-}
-
-export function isWorkspaceEntry(value: unknown): value is Workspace {
-  return isRecord(value) && [value.id, value.rootPath].every((text) => typeof text === 'string' && text !== '');
 }
