@@ -51,6 +51,7 @@ describe('what the engines say', () => {
     ['Failed to send message: WebSocket error during connection setup', /: The server can’t be reached$/],
     ['WebSocket error: getaddrinfo ENOTFOUND box', /^The server can’t be reached: getaddrinfo/],
     ['Request timeout: labels:create (30000ms)', /^The server didn’t answer in time$/],
+    ["Only for the server's own windows: browserPane:list", /^This server doesn’t offer that to this window\.$/],
     ['Failed to send message: Connection closed (1006)', /: Disconnected from the server$/],
     ['Unknown or expired OAuth flow', /^OAuth session expired/],
     [

@@ -364,6 +364,7 @@ export class ChromiumPage implements Page {
     void this.#placement.refresh();
     if (focused === this.#focused) return;
     this.#focused = focused;
+    this.#line.watchKeys(focused);
     this.#events.emit(focused ? 'focus' : 'blur');
   }
 

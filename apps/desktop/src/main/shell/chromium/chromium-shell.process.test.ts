@@ -216,10 +216,19 @@ describe('a window in the real browser', () => {
     });
     await evaluate(page, 'void setTimeout(() => { while (true); })');
     await delay(200);
-    const asked = nextEvent(page, 'close-request');
+    const asked = vi.fn<(source: string) => void>();
+    const stop = page.on('close-request', asked);
     await page.cdp('Page.close');
-    expect(await asked).toEqual(['window-button']);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('window-button'));
+
+    const key = { type: 'rawKeyDown', key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87, modifiers: 2 };
+    const pressing = setInterval(() => page.cdp('Input.dispatchKeyEvent', key).catch(() => {}), 500);
+    await vi.waitFor(() => expect(asked).toHaveBeenCalledWith('keyboard-shortcut'));
+    clearInterval(pressing);
     await page.cdp('Runtime.terminateExecution');
+    // The page takes the earlier keys, too.
+    await delay(200);
+    stop();
     expect(await evaluate(page, '2')).toBe(2);
   });
 

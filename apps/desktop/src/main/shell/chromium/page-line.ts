@@ -5,6 +5,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { Bounds, MessageHandler, Shortcut, Unsubscribe } from '../types.ts';
 import type { Target } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
+import { Doorkeeper } from './doorkeeper.ts';
 
 /** What the page script tells the shell. */
 export type PageNotice =
@@ -37,6 +38,8 @@ export class PageLine {
   readonly #onNotice: (notice: PageNotice) => void;
   readonly #report: (error: unknown) => void;
   #target: Target | null = null;
+  #doorkeeper: Doorkeeper | undefined;
+  #hasKeys = false;
 
   constructor(onNotice: (notice: PageNotice) => void, report: (error: unknown) => void) {
     this.#onNotice = onNotice;
@@ -82,25 +85,35 @@ export class PageLine {
     target.adoptParts(adopt, ['iframe']);
   }
 
-  /**
-   * Before a window closes, the browser waits without end for the answer of each document that wants to be asked. The
-   * page can be busy, so a frame in a process of its own is asked in its place.
-   */
   async #takeDoorkeeper(frame: Target): Promise<void> {
-    const run = async (expression: string, userGesture = false) =>
-      ((await frame.send('Runtime.evaluate', { expression, userGesture })) as { result: { value?: unknown } }).result;
+    const page = this.#target;
+    if (!page) return;
     try {
-      if ((await run(`name === '${this.#name}'`)).value !== true) return;
-      // Only a document that somebody has touched is asked.
-      await run(`addEventListener('beforeunload', (event) => event.preventDefault())`, true);
+      const { result } = (await frame.send('Runtime.evaluate', { expression: 'name' })) as {
+        result: { value: unknown };
+      };
+      if (result.value !== this.#name) return;
+      const doorkeeper = new Doorkeeper(frame, page, this.#telling({ kind: 'takeKeysBack' }));
+      await doorkeeper.begin();
+      this.#doorkeeper?.watch(false);
+      this.#doorkeeper = doorkeeper;
+      this.watchKeys(this.#hasKeys);
       this.tell({ kind: 'kept' });
     } catch {
       // The page is asked itself.
     }
   }
 
+  /** So that the one which closes the window works also while its page hangs. */
+  watchKeys(hasKeys: boolean): void {
+    this.#hasKeys = hasKeys;
+    this.#doorkeeper?.watch(hasKeys);
+  }
+
   detach(): void {
     this.#target = null;
+    this.#doorkeeper?.watch(false);
+    this.#doorkeeper = undefined;
   }
 
   /** The text that runs before every document of the page. */
@@ -125,14 +138,13 @@ export class PageLine {
 
   /** An expression that opens a window from this page, with the browser's own function. */
   openExpression(url: string, features: string): string {
-    const call = `${this.#name}(${JSON.stringify({ kind: 'open', url, features })})`;
+    const call = this.#telling({ kind: 'open', url, features });
     const plain = `void open(${JSON.stringify(url)}, '_blank', ${JSON.stringify(features)})`;
     return `typeof ${this.#name} === 'function' ? ${call} : ${plain}`;
   }
 
   tell(message: { kind: string; [key: string]: unknown }): void {
-    const expression = `${this.#name}(${JSON.stringify(message)})`;
-    this.#target?.send('Runtime.evaluate', { expression, silent: true }).catch(() => {});
+    this.#target?.send('Runtime.evaluate', { expression: this.#telling(message), silent: true }).catch(() => {});
   }
 
   receive(payload: string): void {
@@ -145,6 +157,8 @@ export class PageLine {
     else if (message.kind === 'file-paths') this.#answer(message.id, this.#filePaths(message.list, message.count));
     else this.#onNotice(message);
   }
+
+  #telling = (message: object): string => `${this.#name}(${JSON.stringify(message)})`;
 
   get #bindingName(): string {
     return `${this.#name}Call`;
@@ -171,7 +185,7 @@ export class PageLine {
   async #filePath(list: number, index: number): Promise<string | null> {
     const target = this.#target;
     if (!target) return null;
-    const expression = `${this.#name}(${JSON.stringify({ kind: 'file', id: list, index })})`;
+    const expression = this.#telling({ kind: 'file', id: list, index });
     const { result } = (await target.send('Runtime.evaluate', { expression })) as { result: { objectId?: string } };
     if (!result.objectId) return null;
     try {

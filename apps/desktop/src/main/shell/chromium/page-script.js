@@ -122,6 +122,9 @@ export default function (settings, bridge, takeKeys, followWriter) {
     const ask = (event) => event.preventDefault();
     addEventListener('beforeunload', ask);
     receive.kept = () => removeEventListener('beforeunload', ask);
+    let left;
+    addEventListener('focusout', ({ target }) => (left = target));
+    receive.takeKeysBack = () => (window.focus(), left?.focus());
     whenLoaded(() => requestIdleCallback(placeDoorkeeper));
   }
 }
