@@ -32,6 +32,10 @@ export const settlesRequest = (role: string, content: string): boolean =>
 export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authStatus'>): boolean =>
   message?.questionStatus === 'pending' || message?.authStatus === 'pending';
 
+/** Says that a turn was stopped, or cut off by a quit or a crash. */
+export const isStopNotice = ({ role, content, said }: Pick<Message, 'role' | 'content' | 'said'>): boolean =>
+  role === 'info' && said?.[content]?.key === 'engine.notice.interrupted';
+
 /** What the user answers in words. */
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
 

@@ -1,5 +1,7 @@
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
+import type { FlowRunUpdateDto } from '@velto/shared/protocol/flows';
 import type { SessionEvent } from '@velto/shared/protocol/sessions';
+import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { PLATFORM_LOADERS } from './adapters/platforms.ts';
 import { createMessagingLogger } from './logger.ts';
@@ -19,6 +21,18 @@ export interface MessagingBootstrapHandle {
   initializeWorkspaces(workspaceIds: string[]): void;
   dispose(): Promise<void>;
 }
+
+type Hear = (registry: MessagingGatewayRegistry, workspaceId: string, args: readonly unknown[]) => void;
+
+/** Of what windows are told, by its channel, what the chats hear, too. */
+const HEARD: Partial<Record<string, Hear>> = {
+  [RPC_CHANNELS.sessions.EVENT]: (registry, workspaceId, [event]) =>
+    registry.onSessionEvent(workspaceId, event as SessionEvent),
+  [RPC_CHANNELS.tasks.RUN_UPDATED]: (registry, workspaceId, [, run]) =>
+    registry.runsOf(workspaceId)?.onTaskRun(run as TaskRunSnapshotDto),
+  [RPC_CHANNELS.flows.RUN_UPDATED]: (registry, workspaceId, [, update]) =>
+    registry.runsOf(workspaceId)?.onFlowRun((update as FlowRunUpdateDto).snapshot),
+};
 
 export function createMessagingBootstrap(options: MessagingBootstrapOptions): MessagingBootstrapHandle {
   const { logger = createMessagingLogger(console), platforms = PLATFORM_LOADERS } = options;
@@ -47,10 +61,9 @@ export function createMessagingBootstrap(options: MessagingBootstrapOptions): Me
       (channel, target, ...args) => {
         base(channel, target, ...args);
         const { workspaceId } = target;
-        if (channel !== RPC_CHANNELS.sessions.EVENT || !workspaceId) return;
-        contain('session_event_failed', workspaceId, () =>
-          registry.onSessionEvent(workspaceId, args[0] as SessionEvent),
-        );
+        if (!workspaceId) return;
+        const hear = HEARD[channel];
+        if (hear) contain('event_failed', workspaceId, () => hear(registry, workspaceId, args));
       },
     initializeWorkspaces(workspaceIds) {
       for (const id of workspaceIds) contain('workspace_init_failed', id, () => registry.initializeWorkspace(id));

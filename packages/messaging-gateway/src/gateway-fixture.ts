@@ -27,7 +27,7 @@ function fakeSessions() {
     getSessions: (workspaceId) => (workspaceId === 'w' ? list : []),
     createSession: vi.fn(async () => ({ id: 'new', lastMessageAt: 0 })),
     sendMessage: vi.fn<MessagingSessions['sendMessage']>(async () => {}),
-    cancelProcessing: vi.fn(async () => {}),
+    stopFromChat: vi.fn(async () => true),
     getOpenPermissionRequests: vi.fn((): PermissionRequest[] => []),
     respondToPermission: vi.fn(() => true),
     getOpenQuestion: (): QuestionRequest | undefined => undefined,

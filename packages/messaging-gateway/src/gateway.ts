@@ -12,6 +12,7 @@ import type { PairingConsumer } from './inbound/pair-command.ts';
 import { Router } from './inbound/router.ts';
 import { Outbox } from './outbound/outbox.ts';
 import { Renderer } from './outbound/renderer.ts';
+import { RunNotices, STOPPED_RUN } from './outbound/run-notices.ts';
 import { Prompts } from './prompts/index.ts';
 import type { ChannelBinding } from './stores/binding-store.ts';
 
@@ -29,6 +30,19 @@ export class MessagingGateway {
   readonly #buttons: Buttons;
   readonly #adapters = new Map<PlatformId, ChatAdapter>();
   readonly #renderers = new Map<ChannelBinding, Renderer>();
+  /** As windows hear of them. */
+  readonly runs = new RunNotices({
+    tell: (sessionId, notice) => {
+      for (const binding of this.#servedBy(sessionId)) {
+        // Whoever has stopped the run from here was told so.
+        if (notice !== STOPPED_RUN || this.#context.awaitingAnswer.has(binding.id))
+          this.#rendererOf(binding).tell(notice);
+      }
+    },
+    setWaiting: (sessionId, isWaiting) => {
+      for (const binding of this.#servedBy(sessionId)) this.#rendererOf(binding).setAwaited(isWaiting);
+    },
+  });
 
   constructor(context: GatewayContext, pairing: PairingConsumer) {
     this.#context = context;
@@ -80,9 +94,8 @@ export class MessagingGateway {
   onSessionEvent(event: SessionEvent): void {
     this.#prompts.onSessionEvent(event);
     this.#router.onSessionEvent(event);
-    for (const binding of this.#context.bindings.findBySession(event.sessionId)) {
-      if (this.#isServed(binding)) this.#rendererOf(binding).handle(event);
-    }
+    this.runs.onSessionEvent(event);
+    for (const binding of this.#servedBy(event.sessionId)) this.#rendererOf(binding).handle(event);
   }
 
   /** A chat that was just bound would take an agent that waits for an answer for one that works. */
@@ -129,6 +142,10 @@ export class MessagingGateway {
   async #tellWhoWaits(): Promise<void> {
     const reachable = [...this.#renderers].filter(([{ platform }]) => this.hasConnectedAdapter(platform));
     await Promise.all([this.#router.stop(), ...reachable.map(([, renderer]) => renderer.cutOff(CUT_OFF))]);
+  }
+
+  #servedBy(sessionId: string): ChannelBinding[] {
+    return this.#context.bindings.findBySession(sessionId).filter((binding) => this.#isServed(binding));
   }
 
   /** A platform that is only away for now counts: its output waits. */

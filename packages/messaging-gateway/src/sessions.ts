@@ -39,7 +39,8 @@ export interface MessagingSessions {
     options?: DeliveryOptions,
     onAck?: () => void,
   ): Promise<void>;
-  cancelProcessing(sessionId: string, silent: boolean, options: { isFromChat: true }): Promise<void>;
+  /** Also the run of a task whose chat it is. Answers whether anything was at work. */
+  stopFromChat(sessionId: string): Promise<boolean>;
 
   getOpenPermissionRequests(sessionId: string): PermissionRequest[];
   respondToPermission(sessionId: string, requestId: string, allowed: boolean, alwaysAllow: boolean): boolean;

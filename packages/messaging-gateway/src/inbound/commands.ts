@@ -136,10 +136,10 @@ export class Commands {
     // The reply says it here already; only the session's other chats are still to hear of the stop.
     this.#context.awaitingAnswer.delete(binding.id);
     try {
-      await this.#context.sessions.cancelProcessing(binding.sessionId, false, { isFromChat: true });
-      return 'Stopped.';
+      if (await this.#context.sessions.stopFromChat(binding.sessionId)) return 'Stopped.';
     } catch {
-      return 'Nothing to stop.';
+      // A session that is gone has nothing at work either.
     }
+    return 'Nothing to stop.';
   }
 }

@@ -206,11 +206,10 @@ it.each(PLATFORM_IDS)('keeps the commands of a %s chat from who is not on its li
     await chat.write(text, { senderId: 'eve', isGroup: true });
   }
   expect([registry.getBindings('w'), chat.texts().join().includes('First')]).toEqual([before, false]);
-  for (const call of [sessions.cancelProcessing, sessions.sendMessage, answerQuestion])
-    expect(call).not.toHaveBeenCalled();
+  for (const call of [sessions.stopFromChat, sessions.sendMessage, answerQuestion]) expect(call).not.toHaveBeenCalled();
 
   await chat.write('/stop');
-  expect(sessions.cancelProcessing).toHaveBeenCalledOnce();
+  expect(sessions.stopFromChat).toHaveBeenCalledOnce();
 });
 
 it('fetches no file of a stranger, and tells of one that did not arrive', async () => {

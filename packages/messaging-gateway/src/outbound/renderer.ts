@@ -139,11 +139,17 @@ export class Renderer {
   }
 
   /** `onTold` is not called where that was given up. */
-  tell(notice: string, onTold: () => void): void {
+  tell(notice: string, onTold?: () => void): void {
     this.#outbox.enqueue(async () => {
       await this.#outbox.send(notice);
-      onTold();
+      onTold?.();
     });
+  }
+
+  /** Also while the run of a task works, whose steps have sessions of their own. */
+  setAwaited(isAwaited: boolean): void {
+    if (isAwaited) this.#awaitingAnswer.add(this.#outbox.binding.id);
+    else this.#awaitingAnswer.delete(this.#outbox.binding.id);
   }
 
   dispose(): void {

@@ -87,6 +87,8 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
     this.#workspaces.get(workspaceId)?.gateway.onSessionEvent(event);
   }
 
+  runsOf = (workspaceId: string) => this.#workspaces.get(workspaceId)?.gateway.runs;
+
   // Settings and connections.
 
   getConfig(workspaceId: string): MessagingConfigInfo {

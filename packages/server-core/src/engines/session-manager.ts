@@ -260,6 +260,18 @@ export class SessionManager extends SessionCommands implements SessionHost {
 
   cancelProcessing = (id: string, silent = false, options?: StopOptions) =>
     cancelProcessing(this.engine, id, silent, options);
+
+  /** Also ends the run of a task whose chat it is: on a phone nothing else would. Answers whether anything was at work. */
+  async stopFromChat(id: string): Promise<boolean> {
+    const { runs, sessions } = this.engine;
+    const session = sessions.get(id);
+    if (!session) return false;
+    const isAtWork = session.isProcessing || this.isAwaitingAnswer(id) || hasLiveBackgroundTasks(session);
+    const hadRun = runs.stopTaskOf(session);
+    await this.cancelProcessing(id, false, { isFromChat: true });
+    return isAtWork || hadRun;
+  }
+
   onSessionComplete = (listener: (event: SessionCompleteEvent) => void, askedSessionId?: string) =>
     this.engine.completion.add(listener, askedSessionId);
   isAwaitingAuth = (id: string) => this.engine.sessions.get(id)?.pendingAuthRequest !== undefined;

@@ -74,9 +74,9 @@ export class WorkspaceRuns {
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });
   }
 
-  /** With its chat a task loses its tile, and nobody could stop its run any more. */
-  stopTaskOf({ id, workspace }: ManagedSession): void {
-    this.#tasks.get(workspace.id)?.stopRunOf(id);
+  /** With its chat a task loses its tile, and nobody could stop its run any more. Answers whether there was one. */
+  stopTaskOf({ id, workspace }: ManagedSession): boolean {
+    return this.#tasks.get(workspace.id)?.stopRunOf(id) ?? false;
   }
 
   /** Before their agents end, which runs would log as failures: they stay interrupted, and can be resumed. */

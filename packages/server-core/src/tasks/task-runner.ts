@@ -96,8 +96,11 @@ export class TaskRunner {
     return this.#rehydrate(slug, runId, readRunSpecSnapshot(folder)).decideApproval(nodeId, answer);
   }
 
-  stopRunOf(orchestratorSessionId: string): void {
-    this.#activeRunOf(orchestratorSessionId)?.stop();
+  /** Answers whether there was one. */
+  stopRunOf(orchestratorSessionId: string): boolean {
+    const run = this.#activeRunOf(orchestratorSessionId);
+    run?.stop();
+    return run !== undefined;
   }
 
   detach(): void {

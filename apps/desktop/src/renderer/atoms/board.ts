@@ -1,6 +1,7 @@
 import type { TaskRunSnapshotDto } from '@velto/shared/protocol/tasks';
 import { atom } from 'jotai';
 import { atomFamily } from 'jotai-family';
+import type { Session } from '../../shared/types.ts';
 import { persistedAtom } from './persisted.ts';
 import { projectsAtom } from './entities/workspace-entities.ts';
 
@@ -22,6 +23,24 @@ export const kanbanEditorTargetAtom = atom<TaskEditorTarget | null>(null);
 export const taskRunsAtom = atom<Readonly<Record<string, TaskRunSnapshotDto>>>({});
 
 export const stepsOf = ({ nodes, replicas = [] }: TaskRunSnapshotDto) => [...nodes, ...replicas];
+
+/**
+ * Whether a chat has worked for the run of a task, which tells what became of it. What its user wrote there later is no
+ * longer the run's.
+ */
+export function hasWorkedForRun(
+  runs: Readonly<Record<string, TaskRunSnapshotDto>>,
+  { id, messages }: Session,
+): boolean {
+  const isOnlyAsked = messages.filter(({ role }) => role === 'user').length <= 1;
+  return Object.values(runs).some(
+    (run) =>
+      (run.status === 'verifying' && run.orchestratorSessionId === id) ||
+      stepsOf(run).some(
+        ({ sessionId, state }) => sessionId === id && (state === 'running' || (state === 'cancelled' && isOnlyAsked)),
+      ),
+  );
+}
 
 /** What a task's chat and tile show of its last run. By the task's slug; a chat that is no task has none. */
 export const taskRunStateFamily = atomFamily((slug: string) =>

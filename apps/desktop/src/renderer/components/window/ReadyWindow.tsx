@@ -34,7 +34,7 @@ import { useSessions } from './sessions/use-sessions.ts';
 import { SplashScreen } from './start/SplashScreen.tsx';
 import { useDrafts } from './use-drafts.ts';
 import { useFlowRunCompletionNotices, useFlowRunSubscription } from './use-flow-runs.ts';
-import { useTaskRunSubscription } from './use-task-runs.ts';
+import { useTaskRunNotices, useTaskRunSubscription } from './use-task-runs.ts';
 import { useWorkspaceData } from './use-window-data.ts';
 
 export function SessionLoadErrorScreen({ message, onRetry }: { message: string; onRetry: () => void }) {
@@ -108,6 +108,7 @@ export function WindowProvider({ children, ...props }: ReadyWindowProps & { chil
   useFlowRunSubscription(workspaceId);
   useTaskRunSubscription(workspaceId);
   useFlowRunCompletionNotices(showRouteNotification);
+  useTaskRunNotices(notify);
   useAirNotifications(showRouteNotification);
   useDesktopFeatures();
   const { isLoaded, loadError, reload } = useSessions(drafts, notify);

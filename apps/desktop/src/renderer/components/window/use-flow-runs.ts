@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
 import { useStore } from 'jotai';
@@ -56,6 +57,11 @@ export function useFlowRunCompletionNotices(notify: Notifications['showRouteNoti
       if (hasFinished(run) && isNews(runId)) {
         store.set(unseenFlowRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
         notify(i18n.t('flows.run.finishedTitle', { flow }), i18n.t(`flows.status.${status}`), route);
+      }
+      // Only a used-up budget pauses a run by itself, and it can be resumed and stop there again.
+      if (status === 'paused' && run.failure && isNews(`${runId} ${run.tokensUsed}`)) {
+        store.set(unseenFlowRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
+        notify(flow, `${i18n.t('flows.status.paused')}: ${translateEngineText(run.failure, run.said)}`, route);
       }
       for (const { sessionId = '', title } of run.steps) {
         const request = store.get(pendingPermissionsAtom).get(sessionId)?.[0];

@@ -4,6 +4,7 @@ import { createStore } from 'jotai';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Session } from '../../../shared/types.ts';
 import { backgroundFinishedAtom, backgroundTasksAtomFamily } from '../../atoms/sessions/background-tasks.ts';
+import { taskRunsAtom } from '../../atoms/board.ts';
 import { pushPanelAtom } from '../../atoms/panel-stack.ts';
 import { pendingPermissionsAtom } from '../../atoms/sessions/session-requests.ts';
 import {
@@ -148,6 +149,19 @@ describe('events of the server', () => {
     send({ type: 'complete' });
     expect(callbacks.onPermissionRequest).not.toHaveBeenCalled();
     expect(callbacks.onComplete).not.toHaveBeenCalled();
+  });
+
+  it("leave it to a task's run to tell of its steps, and tell what its user has them do later", () => {
+    const nodes = [{ id: 'a', state: 'running', sessionId: 's', attempt: 1 }];
+    store.set(addSessionAtom, session('s'));
+    store.set(taskRunsAtom, { t: { slug: 't', status: 'running', nodes } as never });
+    send({ type: 'complete' });
+    expect(callbacks.onComplete).not.toHaveBeenCalled();
+    store.set(taskRunsAtom, {
+      t: { slug: 't', status: 'completed', nodes: [{ ...nodes[0], state: 'done' }] } as never,
+    });
+    send({ type: 'complete' });
+    expect(callbacks.onComplete).toHaveBeenCalledOnce();
   });
 
   it('add a session that another window made, and take away a deleted one', async () => {

@@ -1,10 +1,12 @@
 import type { StoredAttachment } from '@velto/core/index';
+import { isStopNotice } from '@velto/core/message-rules';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { PermissionRequest, SessionEvent } from '@velto/shared/protocol/sessions';
 import type { createStore } from 'jotai';
 import type { Session } from '../../../shared/types.ts';
 import { showBackgroundFinishedChipAtom } from '../../atoms/appearance.ts';
-import { pushBackgroundFinishedAtom } from '../../atoms/sessions/background-tasks.ts';
+import { type BackgroundFinishedEntry, pushBackgroundFinishedAtom } from '../../atoms/sessions/background-tasks.ts';
+import { hasWorkedForRun, taskRunsAtom } from '../../atoms/board.ts';
 import { visibleSessionIdsAtom } from '../../atoms/panel-stack.ts';
 import {
   addCredentialRequestAtom,
@@ -73,14 +75,26 @@ function dropAnsweredRequests(store: Store, sessionId: string, toolUseId: string
   }
 }
 
-function noteFinishedInBackground(store: Store, session: Session): void {
-  const meta = store.get(sessionMetaMapAtom).get(session.id);
-  const isUnseen = meta && !store.get(visibleSessionIdsAtom).has(session.id);
+/** Puts the chip for a chat that ended out of sight into every other chat. */
+export function noteFinishedInBackground(
+  store: Store,
+  session: Pick<Session, 'id' | 'name' | 'preview'>,
+  outcome: BackgroundFinishedEntry['outcome'],
+): void {
+  const isUnseen = isInList(store, session.id) && !store.get(visibleSessionIdsAtom).has(session.id);
   if (!isUnseen || !store.get(showBackgroundFinishedChipAtom)) return;
   const title = getSessionTitle(session, i18n.t('session.defaultTitle'));
-  const asks = meta.awaitsUser || meta.lastMessageRole === 'plan';
-  const outcome = asks ? 'asks' : meta.lastMessageRole === 'error' ? 'failed' : undefined;
   store.set(pushBackgroundFinishedAtom, { sessionId: session.id, title, finishedAt: Date.now(), outcome });
+}
+
+function tellOfEnd({ store, onComplete }: SessionEventIntakeOptions, session: Session): void {
+  const { awaitsUser, lastMessageRole } = store.get(sessionMetaMapAtom).get(session.id) ?? {};
+  if (!awaitsUser && hasWorkedForRun(store.get(taskRunsAtom), session)) return;
+  onComplete?.(session);
+  const last = session.messages.at(-1);
+  if (last && isStopNotice(last)) return;
+  const asks = awaitsUser || lastMessageRole === 'plan';
+  noteFinishedInBackground(store, session, asks ? 'asks' : lastMessageRole === 'error' ? 'failed' : undefined);
 }
 
 const isInList = (store: Store, sessionId: string): boolean => store.get(sessionMetaMapAtom).has(sessionId);
@@ -170,7 +184,6 @@ export function createSessionEventIntake(options: SessionEventIntakeOptions): (e
     if (session.hidden || event.isDeleted) return;
     // The end of the turn follows, and only by then is there what the agent asks.
     if (event.isHandedOff) return;
-    options.onComplete?.(session);
-    noteFinishedInBackground(store, session);
+    tellOfEnd(options, session);
   };
 }

@@ -5,6 +5,9 @@ import { fitNotificationBody, getNotificationPreview } from './notification-text
 const message = (role: Message['role'], content: string, isIntermediate = false): Message =>
   ({ id: content, role, content, timestamp: 1, isIntermediate }) as Message;
 
+const words = 'Response interrupted';
+const stopped = { ...message('info', words), said: { [words]: { key: 'engine.notice.interrupted' } } };
+
 describe('notifications', () => {
   it('begin with the last answer, without its marks', () => {
     const answer = '## Done\n\n- **Two** files in `src`\n- see [the log](http://x)';
@@ -15,6 +18,7 @@ describe('notifications', () => {
   it.each([
     ['why it failed', message('error', 'Rate limited'), 'Rate limited'],
     ['what the agent asks', message('question-request', 'Which database?'), 'Which database?'],
+    ['that it was stopped', stopped, 'Response interrupted'],
     ['nothing of an earlier answer', message('tool', 'ls'), ''],
   ])('tell %s', (_what, last, expected) => {
     const earlier = [message('user', 'Test it'), message('assistant', 'All tests pass'), message('user', 'Ship it')];

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { ASKING_ROLES } from '@velto/core/message-rules';
+import { ASKING_ROLES, isStopNotice } from '@velto/core/message-rules';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
@@ -17,19 +17,23 @@ const MARKS: ReadonlyArray<[RegExp, string]> = [
   [/\s+/g, ' '],
 ];
 
-const tellsOfTurn = ({ role, isIntermediate, isQueued }: Message): boolean =>
-  (/^(assistant|plan|error)$/.test(role) || ASKING_ROLES.has(role)) && !isIntermediate && !isQueued;
+const tellsOfTurn = (message: Message): boolean => {
+  const { role, isIntermediate, isQueued } = message;
+  const isOfTurn = /^(assistant|plan|error)$/.test(role) || ASKING_ROLES.has(role) || isStopNotice(message);
+  return isOfTurn && !isIntermediate && !isQueued;
+};
 
 function textOf({ role, content, said, errorTitle }: Message): string {
   if (role === 'user') return '';
+  if (role === 'info') return translateEngineText(content, said);
   if (role !== 'error') return content;
   const parts = errorTitle ? [errorTitle, content.replace(`${errorTitle}: `, '')] : [content];
   return parts.map((part) => translateEngineText(part, said)).join(': ');
 }
 
 /**
- * The beginning of what the last turn has left, as plain text: its answer, its question, or why it failed. The answer
- * to an earlier message would read as if all had gone well.
+ * The beginning of what the last turn has left, as plain text: its answer, its question, why it failed or that it was
+ * stopped. The answer to an earlier message would read as if all had gone well.
  */
 export function getNotificationPreview(messages: readonly Message[]): string {
   const last = messages.findLast(tellsOfTurn);

@@ -89,7 +89,8 @@ export function useSessions(drafts: DraftKeeper, notify: ShowSessionNotification
       restoreInput: drafts.giveBack,
       showError,
       onLoss: recovery.noteLoss,
-      onComplete: (session) => notify(session, getNotificationPreview(session.messages)),
+      onComplete: (session) =>
+        notify(session, getNotificationPreview(session.messages) || i18n.t('flows.status.completed')),
       onPermissionRequest: (session, request) => notify(session, getPermissionNotificationText(request)),
       onDeletedElsewhere: keepWords,
     });
