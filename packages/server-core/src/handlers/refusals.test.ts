@@ -203,7 +203,10 @@ describe('a workspace whose folder is away', () => {
     [C.sources.DELETE, 'mail'],
     [C.flows.DELETE, 'digest'],
     [C.sessions.CREATE],
+    [C.workspace.SETTINGS_UPDATE, 'name', 'New'],
+    [C.automations.CREATE, 'LabelAdd', { actions: [{ type: 'prompt', prompt: 'New' }] }],
   ])('refuses %s', async (channel, ...rest) => {
     expect(await outcome(channel, handlers.engine.workspaceId, ...rest)).toMatch('cannot be reached');
+    expect(existsSync(root)).toBe(false);
   });
 });

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { basename } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { isPathSegment } from '@velto/core/path-segment';
 import { isCssColor } from '../colors/css-color.ts';
 import { debug } from '../utils/debug.ts';
@@ -106,7 +107,8 @@ export function loadProjectById(root: string, projectId: string): LoadedProject 
 
 export function loadWorkspaceProjects(root: string): LoadedProject[] {
   if (isWorkspaceAway(root)) return [];
-  ensureProjectsDir(root);
+  // A drive that can only be read has none to list.
+  attempt(() => ensureProjectsDir(root));
   return listRecords(root, 'project').flatMap((slug) => loadProject(root, slug) ?? []);
 }
 

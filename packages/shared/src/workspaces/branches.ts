@@ -23,8 +23,7 @@ export const isInRepository = (root: string): boolean =>
  * Git refuses to change to a branch, and to bring back a stash, whose files would replace some that it doesn't know. So
  * a new file that has a namesake there moves to where git never has any.
  */
-export async function makeWay(root: string, name: WorkspaceFile, path: string, saved: unknown): Promise<void> {
-  await saved;
+export async function makeWay(root: string, name: WorkspaceFile, path: string): Promise<void> {
   try {
     if (!(await isElsewhereInGit(root, normalizePath(relative(root, path))))) return;
     while (unwritten.has(path)) await filesIn(path).written();

@@ -9,6 +9,7 @@ import { isRecord } from '../utils/is-record.ts';
 import { writeJsonFile } from '../utils/disk/json-store.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { readName } from '../utils/read-name.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { isInRepository } from './branches.ts';
 import { hideOwnSettings } from './git-ignore.ts';
 import { openPath, storePath } from './inside.ts';
@@ -37,6 +38,8 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
 }
 
 export function saveWorkspaceConfig(rootPath: string, config: WorkspaceConfig): void {
+  // Settings alone would pass for the workspace.
+  requireWorkspacePresent(rootPath);
   const record = { ...config, updatedAt: Date.now() };
   const workingDirectory = config.defaults?.workingDirectory;
   if (workingDirectory)

@@ -11,6 +11,7 @@ import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { holdsNothing, readForChange } from '../utils/disk/read-for-change.ts';
 import { finishBeforeEnd } from '../utils/disk/unfinished-work.ts';
 import { readFollowedFile } from '../utils/disk/watched-files.ts';
+import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { joinJson, keepMembers, keysIn, textsIn } from '../utils/join-json.ts';
 import { getDefaultViews } from '../views/defaults.ts';
 import { isInRepository, makeWay } from './branches.ts';
@@ -63,15 +64,23 @@ export function saveSettings(
   text: string,
   isSound?: (stored: unknown) => boolean,
 ): void {
+  // Their folder is the workspace's own, and must not be made for them.
+  requireWorkspacePresent(root);
   const path = placeOf(root, name);
   const [, ...others] = placesOf(root, name);
   const isNew = readTextFile(path) === undefined;
   makeFolder(dirname(path));
   if (isSound && !holdsNothing(path)) keepUnreadableCopy(path, isSound);
-  const save = () => saveTextFile(path, text);
-  if (!isNew || !isInRepository(root)) save();
-  else noteWrite(finishBeforeEnd(makeWay(root, name, path, isAwaited() ? untilWritten(save) : save())));
+  if (isNew && isInRepository(root)) saveNew(root, name, path, text);
+  else saveTextFile(path, text);
   if (others.length > 0) forgetRemoved(others, text, shippedTexts(name));
+}
+
+/** The answer waits for git as well, since people may change the branch right after it. */
+function saveNew(root: string, name: WorkspaceFile, path: string, text: string): void {
+  const save = () => saveTextFile(path, text);
+  const saved = Promise.resolve(isAwaited() ? untilWritten(save) : save());
+  noteWrite(finishBeforeEnd(saved.then(() => makeWay(root, name, path))));
 }
 
 /** What the user has removed would come back from the other places. */

@@ -124,7 +124,9 @@ function clearAbandoned(path: string, abandonedAfterMs: number): void {
     renameSync(path, aside);
     // Between the look and the rename another process may have taken over: then this is its live lock.
     if (readMark(aside) !== mark) linkFile(aside, path);
-  } catch {
+  } catch (error) {
+    // Nobody can take it away as long as the drive can only be read.
+    if ((error as NodeJS.ErrnoException).code === 'EROFS') throw error;
     // Somebody else was faster.
   }
   rmSync(aside, { force: true });
