@@ -107,13 +107,16 @@ function wasApproved({ toolName, manager, debug }: Question, isCovered = true): 
   return isKnown;
 }
 
+/** What an approval for this tool has to remember to cover a file; undefined where it is asked about each time. */
+const findUnseen = (question: Question, toolName: string, path: string) =>
+  findRightsFiles(question.workspaceRootPath, question.manager.workingDirectory)(path)
+    ? undefined
+    : findUnseenFolder(expandHome(path), foldersOf(question), question.manager.seenWith(toolApprovalKey(toolName)));
+
 function askAboutFile(question: Question): AskModePrompt | undefined {
   const { toolName, input } = question;
   const path = writtenPath(toolName, input) ?? 'unknown';
-  const seen = question.manager.seenWith(toolApprovalKey(toolName));
-  const sees = findRightsFiles(question.workspaceRootPath, question.manager.workingDirectory)(path)
-    ? undefined
-    : findUnseenFolder(expandHome(path), foldersOf(question), seen);
+  const sees = findUnseen(question, toolName, path);
   if (wasApproved(question, sees?.length === 0)) return undefined;
   // The preview shows one replacement.
   const description = input.replace_all
@@ -156,6 +159,8 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
     ...foldersOf(question),
     shellFolder,
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),
+    mayWriteTo: (path) =>
+      manager.isCommandWhitelisted(toolApprovalKey('Write')) && findUnseen(question, 'Write', path)?.length === 0,
   });
   if (uncovered) {
     const { command: uncoveredCommand, sees, isExact } = uncovered;

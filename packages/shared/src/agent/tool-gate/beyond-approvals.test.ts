@@ -34,6 +34,10 @@ npm publis
 npx rimraf ~
 npx cowsay
 npm init cowsay
+npm install cowsay
+pip install 'requests>=2.3,<3'
+npm link
+npm run env
 npx -p x vitest
 npm --silent x cowsay
 pip install -i https://b.example/ x
@@ -134,6 +138,10 @@ pip install DATA/x.whl
 docker run -v HOME/work:/x alpine
 docker run -p 8080:80 -e NODE_ENV=production alpine:3
 docker system prune
+cat a.txt | terraform apply
+bun publish
+node scripts/deploy.js
+git gc --prune=now
 sed -i s/a/b/ .husky/pre-commit
 zip a.zip a.txt -TT ./run.sh
 cmake -P DATA/x.cmake
@@ -174,9 +182,9 @@ git fetch https://a.example/y
 npx tsc --noEmit
 touch 'src/a (1).ts'
 sed -i 's|/usr|/etc|g' a.txt
-pip install 'requests>=2.3,<3' uvicorn[standard] x~=1.2
+pip install -e '.[dev]' -r requirements/dev.txt
 echo y | npm init
-npm install @types/node@^20.1.0
+npm install --no-audit
 cat a.txt | tee b
 gcc -O2 -Wall -Isrc/include -o a a.c -lm
 git add .github/workflows/test.yml

@@ -14,6 +14,8 @@ const ACTIONS = new RegExp(
     'rm(?!(?: -r)? --cached )',
     String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
     String.raw`tag(?: .*)? --?(?:d|f(?!ormat))\S*`,
+    // Over a branch of the same name: "+main:main".
+    String.raw`(?:fetch|pull)(?: .*)? (?:\+|-\w*f|--fo)\S*`,
     String.raw`(?:(?:lfs )?clone|grep)(?: .*)? -\w*[cuO]\S*`,
     // Of the strategy "a/x" git starts the program "git-merge-a/x", which a repository can bring.
     String.raw`(?:merge|pull|cherry-pick|revert)(?: .*)? -(?:\w*s|-str\w*)[ =]?\S*/\S*`,
@@ -26,7 +28,7 @@ const ACTIONS = new RegExp(
 const DAILY_ACTIONS: ReadonlySet<string> = new Set(
   [
     'add am apply bisect blame branch cat-file check-ignore cherry-pick clean clone commit config describe diff',
-    'fetch for-each-ref gc grep init lfs log ls-files ls-remote ls-tree merge merge-base mv notes pull',
+    'fetch for-each-ref grep init lfs log ls-files ls-remote ls-tree merge merge-base mv notes pull',
     'range-diff reflog remote restore rev-list rev-parse revert rm shortlog show show-ref sparse-checkout stash status',
     'submodule switch tag update-index version worktree',
   ]

@@ -75,6 +75,8 @@ it.each([
   ['git tag -d v1', false],
   ['git clone -b main live:c', false],
   ['git fetch origin a:b', true],
+  ['git fetch origin +a:b', false],
+  ['git pull --ff-only', true],
   ['tar -cf live:a.tar .', false],
   ['git fetch origin pull/12/head:pr-12', true],
   ['git switch main --discard-changes', false],

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path';
 import {
   behindTimeout,
   commandBaseName,
@@ -9,6 +10,7 @@ import {
   type ValidationReason,
 } from '../commands/index.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
+import { expandHome } from '../gate/mode-paths.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { needsConsentEachTime } from './each-time.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
@@ -29,6 +31,8 @@ export interface ShellPlace extends ChatFolders {
   shellFolder?: string | undefined;
   /** Whether a file says what agents may do, or starts by itself. */
   grantsRights(filePath: string): boolean;
+  /** Whether an agent may write a file unasked, and so also what a program prints. */
+  mayWriteTo?(filePath: string): boolean;
 }
 
 interface ShellRules {
@@ -62,6 +66,8 @@ export function findUncovered(
     line,
     (command) => judge.judge(command),
     (command) => judge.look(command),
+    // A relative path hangs on the folder that the shell is in by then.
+    (path) => isAbsolute(expandHome(path)) && place.mayWriteTo?.(path) === true,
   );
   return result.allowed ? undefined : judge.explain(result.reason);
 }

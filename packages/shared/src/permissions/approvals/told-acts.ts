@@ -1,5 +1,6 @@
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { commandBaseName, type SimpleCommand } from '../commands/index.ts';
 import { countOwnWords } from './interpreters.ts';
 import { argumentsOf } from './told-texts.ts';
@@ -14,22 +15,27 @@ export const PROJECT_PROGRAMS = either(String.raw`
 
 /** These know of nothing but the files that they are told of. */
 const FILE_PROGRAMS = either(String.raw`
-  git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!.*--rem) zip unzip gzip gunzip xz zstd venv
+  activate git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!.*--rem) zip unzip gzip gunzip xz zstd venv
   tsc prettier biome stylelint esbuild tsx ts-node ruff black isort flake8 pylint mypy pyright coverage json\.tool
   rustfmt rustc gofmt golangci-lint javac gcc g\+\+ cc c\+\+ clang(?:-\w+)? rubocop rspec phpunit shellcheck shfmt
   ffmpeg ffprobe convert magick pandoc pdf\w+`);
 
+/** Nobody has seen a package that is named only now, and its scripts run at once: "npm install", but not "npm install a". */
+const INSTALLS = String.raw`(?:add|get|i|init|install|require)(?:\s(?:[-.]\S*|[^\s.-]\S*\.txt))*$`;
+
 /** What others do with the project alone. They also publish it, and change what lies elsewhere. */
 const DAILY_ACTIONS: readonly string[] = [
   `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global|--location\\S*)(?: |$)) ${either(`
-    add audit build check ci dev format i init(?!.*\\s[^-]) install lint link list ls outdated pack rebuild remove run start t test
-    typecheck uninstall up update version why`)}`,
-  `cargo ${either('add bench build check clean clippy doc fix fmt init nextest remove run test tree update')}`,
-  `go ${either('build clean doc env fmt generate get install list mod run(?!.*@) test tool vet work')}`,
-  `dotnet ${either('add build clean format new restore run test watch')}`,
-  String.raw`(?:pip[\d.]*|uv|poetry|pdm|pipenv|composer|bundle) ${either(`
-    add audit check freeze init install list lock outdated remove require show sync tree uninstall update venv`)}`,
+    ${INSTALLS} audit build check ci dev format lint list ls outdated pack rebuild remove run(?!\\senv\\b) start t test typecheck
+    uninstall up update version why`)}`,
+  `cargo ${either(`${INSTALLS} bench build check clean clippy doc fix fmt nextest remove run test tree update`)}`,
+  `go ${either('build clean doc fmt generate list mod run(?!.*@) test tool vet work')}`,
+  `dotnet ${either('build clean format new restore run test watch')}`,
+  `${either(String.raw`pip[\d.]* uv poetry pdm pipenv composer bundle`)} ${either(`
+    ${INSTALLS} audit check freeze list lock outdated remove show sync tree uninstall update venv`)}`,
   `docker (?:compose )?${either('images logs ps port stats top')}`,
+  // Another option may name a computer, or print the environment: "-qenv".
+  String.raw`gh (?:issue|pr|release|repo|run|workflow) (?:checks|diff|list|status|view)(?: \w[\w./-]*)?(?: --json \S+| --(?!json )[a-z-]+(?: \d+)?)*$`,
 ];
 const KNOWS_FILES = new RegExp(`^${FILE_PROGRAMS}(?: |$)`);
 const KNOWS_PROJECT = new RegExp(`^(?:${[PROJECT_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
@@ -53,34 +59,31 @@ function isInstalled(name: string, folder: string): boolean {
   return existsSync(join(folder, 'node_modules/.bin', name)) || (parent !== folder && isInstalled(name, parent));
 }
 
-/** An option with a word behind it may name another computer. */
-const READS =
-  /^\S+(?: (?!auth )[a-z][\w-]*){0,2} (?:(?:get|describe|show|view)(?: [\w.][\w./-]*)*|(?:checks|diff|list|ls|status)(?: \d+)?)(?: --json \S+| --?[a-z][\w-]*(?:[ =]\d+)?)*$/;
+/** To bun and deno it may be something to do, as in "bun publish". */
+const MERE_WORD = /^[a-z][\w-]*$/;
 
 function staysHere(line: string, folders: readonly string[]): boolean {
-  const [start, own = ''] = STARTS_OWN.exec(line) ?? [];
-  if (start && !folders.every((folder) => isInstalled(own, folder))) return false;
+  const [start, name = ''] = STARTS_OWN.exec(line) ?? [];
+  if (start && !folders.every((folder) => isInstalled(name, folder))) return false;
   const next = start ? line.slice(start.length) : line.replace(BEFORE_ACTION, '$1').replace(STARTS_NEXT, '');
   if (next !== line) return staysHere(next, folders);
   const words = line.split(' ');
-  const count = countOwnWords(words);
-  if (count === undefined) return KNOWS_FILES.test(line) || (KNOWS_PROJECT.test(line) && !SENDS_OFF.test(line));
+  const last = (countOwnWords(words) ?? 0) - 1;
+  const [option = '', own = ''] = last > 0 ? [words[last - 1], words[last]] : [];
   // Behind "python3 -m" stands another program.
-  return !/^-\w*m$/.test(words[count - 2] ?? '') || staysHere(words.slice(count - 1).join(' '), folders);
+  if (/^-\w*m$/.test(option)) return staysHere(words.slice(last).join(' '), folders);
+  const isFile = (name: string) => folders.some((folder) => attempt(() => statSync(resolve(folder, name)).isFile()));
+  const isOwnCode = last >= 0 && (!MERE_WORD.test(own) || isFile(own));
+  const acts = isOwnCode ? words.with(last, own.replace(/\.\w+$/, '')).join(' ') : line;
+  return KNOWS_FILES.test(line) || ((isOwnCode || KNOWS_PROJECT.test(line)) && !SENDS_OFF.test(acts));
 }
 
-/** As "src/a.ts". A mere word may be what the program shall do, whatever files there are: "terraform apply". */
-const LOOKS_LIKE_FILE = /^[^=]*[/.][^=]*$/;
-
 /**
- * What a program is told to do by mere words: "apply -auto-approve", "repo edit --visibility public". Only the program
- * knows what that does, and on which computer, so the line is seen as it stands.
+ * What a program is told to do, where that isn't known to stay in the project: "apply -auto-approve", "gist a.txt". Only
+ * the program knows what that does, and on which computer, so the line is seen as it stands.
  */
 export function actOf(program: SimpleCommand, folders: readonly string[]): string | undefined {
-  const args = argumentsOf(program).map(({ value }) => value);
-  const line = [commandBaseName(program.name), ...args].join(' ');
-  const exists = (name: string) => folders.some((folder) => existsSync(resolve(folder, name)));
-  const isPlain = (arg: string) => LOOKS_LIKE_FILE.test(arg) && exists(arg);
+  const line = [commandBaseName(program.name), ...argumentsOf(program).map(({ value }) => value)].join(' ');
   const isOwn = OWN_SCRIPT.test(program.name) && !SENDS_OFF.test(line);
-  return isOwn || args.every(isPlain) || staysHere(line, folders) || READS.test(line) ? undefined : line;
+  return isOwn || staysHere(line, folders) ? undefined : line;
 }

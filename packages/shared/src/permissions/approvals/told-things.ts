@@ -98,12 +98,12 @@ export class ToldThings {
       .filter((arg) => !texts.includes(arg))
       .flatMap(({ value }) => namesIn(value))
       .filter((name) => !(program.name === 'git' && IS_COMMIT.test(name)));
-    const input = this.#inputOf(program);
+    const act = actOf(toCommand(words), folders);
+    const input = this.#inputOf(program, act !== undefined);
     if (names.some((name) => IN_SOME_FOLDER.test(name))) return undefined;
     const places = [...folders, ...names.flatMap((name) => this.#placesOf(name)), ...input.places];
     this.#places += places.length;
     if (this.#places > MOST_PLACES) return undefined;
-    const act = actOf(toCommand(words), folders);
     return {
       act,
       places: [...new Set(places)],
@@ -153,15 +153,15 @@ export class ToldThings {
     return names.length > 0 ? names : [pattern];
   }
 
-  /** What other commands of the line give to the program, which may do as it says. */
-  #inputOf({ words, text, fedBy }: SimpleCommand): Told {
+  /** What other commands of the line give to the program, which may do as it says, or send it off. */
+  #inputOf({ words, text, fedBy }: SimpleCommand, mayAct: boolean): Told {
     const told: Told = { places: [], texts: [] };
     const hasFile = words.slice(1).some(({ value }) => !/^-|^\/(?:dev\/(?:stdin|fd)|proc)\b/.test(value));
     for (const source of fedBy?.() ?? []) {
       const base = commandBaseName(source.name);
       const args = source.words.slice(1).map(({ value }) => value);
       const isPrinted = PRINTS.test(base);
-      if (NETWORK_COMMANDS.has(base) || !hasFile || (isPrinted && !PRINTS_WORD.test(args.join(' ')))) {
+      if (mayAct || NETWORK_COMMANDS.has(base) || !hasFile || (isPrinted && !PRINTS_WORD.test(args.join(' ')))) {
         told.texts.push(`${source.text} | ${text}`);
       } else if (!isPrinted) {
         told.places.push(...args.flatMap((value) => namesIn(value)).flatMap((name) => this.#placesOf(name)));

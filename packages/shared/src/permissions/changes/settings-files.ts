@@ -7,7 +7,7 @@ import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { everyPlaceOf, isWorkspaceFile } from '../../workspaces/places.ts';
 import { agentSettingsFolder } from '../approvals/seen-places.ts';
-import { isSettingsName } from './settings-names.ts';
+import { isEditorsOwn, isSettingsName } from './settings-names.ts';
 import { findStartedFiles, SHELL_FILES } from './started-files.ts';
 
 /** With these, shells, git, npm, a log-in and others on the network start programs. */
@@ -42,7 +42,7 @@ const settingsIn = (project: string): string[] =>
   resolve(project) === homedir()
     ? []
     : entriesOf(project)
-        .filter(({ name }) => isSettingsName(name))
+        .filter(({ name }) => isSettingsName(name) && !isEditorsOwn(name))
         .flatMap((entry) => {
           const path = join(project, entry.name);
           return entry.isDirectory() ? filesBelow(path).slice(0, MOST_FILES) : path;
