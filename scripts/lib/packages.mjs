@@ -82,7 +82,19 @@ export function projectEnv(more = {}) {
   return { ...process.env, PATH: path, ...more };
 }
 
-/** Runs a file under the project's Node and ends as it ended. Answers how to end that run instead, and live on. */
+/**
+ * Where this is the project's Node already, the application starts sooner in this very process: gives it the place and
+ * the environment of one that `runNode` starts. False elsewhere.
+ */
+export function becomeProjectNode(more = {}) {
+  if (process.execPath !== projectNode()) return false;
+  process.chdir(root);
+  Object.assign(process.env, projectEnv(more));
+  if (process.env.npm_lifecycle_event) whenParentEnds(() => process.emit('SIGTERM') || process.exit());
+  return true;
+}
+
+/** Runs a file under the project's Node and ends as it ended. */
 export function runNode(file, words = [], more = {}) {
   const child = spawn(projectNode(), [join(root, file), ...words], {
     cwd: root,
@@ -95,11 +107,6 @@ export function runNode(file, words = [], more = {}) {
   }
   child.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
   if (process.env.npm_lifecycle_event) whenParentEnds(() => child.kill('SIGTERM'));
-  return () =>
-    new Promise((done) => {
-      child.removeAllListeners('exit').on('exit', done);
-      child.kill('SIGTERM');
-    });
 }
 
 /** Who ends npm ends only the shell between it and us, and the program would go on unseen. */
@@ -109,5 +116,5 @@ function whenParentEnds(act) {
     if (process.ppid === parent) return;
     clearInterval(timer);
     act();
-  }, 500);
+  }, 500).unref();
 }

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -24,20 +24,34 @@ const built = join(root, 'apps', 'desktop', 'dist');
 
 function fingerprint() {
   const hash = createHash('sha256');
-  const visit = (path) => {
-    const info = statSync(path, { throwIfNoEntry: false });
-    if (!info) return;
-    if (info.isDirectory()) for (const name of readdirSync(path).sort()) visit(join(path, name));
-    else if (!/\.test\.tsx?$/.test(path)) hash.update(`${path}:${info.size}:${info.mtimeMs}\n`);
+  const visit = (path, isFolder = statSync(path, { throwIfNoEntry: false })?.isDirectory()) => {
+    if (isFolder) {
+      const entries = readdirSync(path, { withFileTypes: true }).sort((a, b) => (a.name < b.name ? -1 : 1));
+      for (const entry of entries) visit(join(path, entry.name), entry.isDirectory());
+    } else if (!/\.test\.tsx?$/.test(path)) {
+      const info = statSync(path, { throwIfNoEntry: false });
+      if (info) hash.update(`${path}:${info.size}:${info.mtimeMs}\n`);
+    }
   };
   for (const source of sources) visit(join(root, source));
   return hash.digest('hex');
 }
 
+const isMainBundled = () => BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)));
+const mainBuild = () => [
+  projectNode(),
+  [join(root, 'apps/desktop/scripts/build-main.ts')],
+  { env: projectEnv(), stdio: 'inherit' },
+];
+
 /** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
 export function ensureMainBundle() {
-  if (BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)))) return;
-  spawnSync(projectNode(), [join(root, 'apps/desktop/scripts/build-main.ts')], { env: projectEnv(), stdio: 'inherit' });
+  if (!isMainBundled()) spawnSync(...mainBuild());
+}
+
+/** For the next start, beside an application that runs in this process. */
+export function renewMainBundle() {
+  if (!isMainBundled()) spawn(...mainBuild()).unref();
 }
 
 export const hasPages = () => existsSync(built) && existsSync(stamp);

@@ -1,22 +1,3 @@
-// Plain JavaScript: for a file that the cache doesn't hold, Node first loads its type stripper, which takes longer than
-// many modules.
-import { enableCompileCache } from 'node:module';
-import { join } from 'node:path';
-import { pathToFileURL } from 'node:url';
-import { findCurrentBundle, recordOf } from './bundle.js';
+import { start } from './start.js';
 
-// Halves the time until the engines are loaded. Everything else is imported after it.
-enableCompileCache(process.env.VELTO_COMPILE_CACHE ?? join(import.meta.dirname, '../../../../.cache/compiled'));
-
-function load(name) {
-  const bundle = findCurrentBundle(recordOf(name));
-  return import(bundle ? pathToFileURL(bundle).href : `./${name}.ts`);
-}
-
-const argv = process.argv.slice(2);
-const { canGoAhead, takeFirstSteps } = await load('first-steps');
-const claim = canGoAhead ? takeFirstSteps(argv) : undefined;
-// Whoever started us from a menu sees no terminal, so a failure is told by `launch`.
-await claim?.catch(() => {});
-const { launch } = await load('launch');
-await launch(argv, claim);
+await start(process.argv.slice(2));

@@ -45,6 +45,8 @@ export interface Claim extends BrowserSettings {
   onSecondInstance(listener: OnSecondInstance): void;
   /** Whoever waits for the file with the debugging port must not read that of an earlier run. */
   forgetDebugPort(): void;
+  /** For a start that goes no further: the next one can make the same claim. */
+  letGo(): void;
 }
 
 /** Null when another instance runs already; it was given our arguments. */
@@ -58,7 +60,7 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
   const profileDir = join(folder, 'app');
   const forgetDebugPort = () => rmSync(join(profileDir, 'DevToolsActivePort'), { force: true });
   forgetDebugPort();
-  const { origin, servedAt, nextRequest } = await startPageServer({
+  const { origin, servedAt, nextRequest, close } = await startPageServer({
     folder: pagesFolder,
     portFile: join(folder, 'port'),
   });
@@ -99,6 +101,11 @@ export async function claimShell(options: ClaimOptions): Promise<Claim | null> {
     nextRequest,
     onSecondInstance: (listener) => (tellSecondInstance = listener),
     forgetDebugPort,
+    letGo() {
+      running.kill();
+      close();
+      lock.release();
+    },
   };
 }
 
