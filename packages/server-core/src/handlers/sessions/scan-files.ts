@@ -4,6 +4,7 @@ import { join, sep } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
+import { isLockFile } from '@velto/shared/sessions/writing/session-writer';
 import { TEMPORARY_FILE_PATTERN } from '@velto/shared/utils/disk/files';
 import { createPauses } from '@velto/shared/utils/pauses';
 
@@ -63,6 +64,7 @@ export async function holdsOthersFiles(folder: string): Promise<boolean> {
     const { name, parentPath } = entry;
     const isOwn =
       own.has(join(parentPath, name)) ||
+      isLockFile(name) ||
       parentPath === join(folder, 'meta') ||
       CONVERSATION.test(name) ||
       TEMPORARY_FILE_PATTERN.test(name);

@@ -265,7 +265,11 @@ it('lets neither a message nor a stop overtake a message that summons a colleagu
 
 it.each<[string, boolean, (id: string) => unknown]>([
   ['in which nothing happened', true, () => {}],
-  ['that is still being saved', true, (id) => writeFileSync(join(folderOf(id), 'session.jsonl.tmp'), '{')],
+  [
+    'that is still being saved',
+    true,
+    (id) => ['session.jsonl.tmp', '.session.lock'].map((name) => writeFileSync(join(folderOf(id), name), '')),
+  ],
   ['with a file of the user in its folder', false, (id) => writeFileSync(join(folderOf(id), 'data', 'a.csv'), '1')],
   ['with notes', false, (id) => handlers.call(C.SET_NOTES, id, 'Remember')],
   ['with a message', false, (id) => handlers.engine.ask(id, 'Hello')],

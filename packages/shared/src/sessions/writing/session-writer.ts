@@ -31,6 +31,9 @@ const LOCK_NAME = '.session.lock';
  */
 const LOCK = { abandonedAfterMs: 120_000, patienceMs: 130_000, folderMustExist: true };
 
+/** Whoever takes over an abandoned lock puts it aside under a longer name. */
+export const isLockFile = (name: string): boolean => name.startsWith(LOCK_NAME);
+
 /** True while any process saves the session. */
 export const isSessionLocked = (sessionDir: string): boolean => isProcessLockHeld(join(sessionDir, LOCK_NAME), LOCK);
 
