@@ -43,7 +43,7 @@ export function readStoredConfig(): StoredConfig | null {
 export function openWorkspaceEntry(entry: Workspace): Workspace {
   const rootPath = expandPath(entry.rootPath);
   noteEarlierPlaces(rootPath, entry.earlierPaths);
-  if (isElsewhere(rootPath) && !existsSync(rootPath)) noteWorkspaceAway(rootPath);
+  if (isElsewhere(rootPath) && !existsSync(rootPath)) noteWorkspaceAway(rootPath, entry.folder?.id);
   // An empty stand-in would pass for the workspace, and be in the way when that comes back.
   if (isWorkspaceAway(rootPath)) return { ...entry, rootPath };
   if (!isValidWorkspace(rootPath) && mayRestoreFiles(rootPath)) {

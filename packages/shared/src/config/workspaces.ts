@@ -4,7 +4,7 @@ import { dirname, resolve } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { forgetSoundBelow } from '../utils/disk/last-sound.ts';
-import { noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
+import { forgetWorkspaceFolder, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
 import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
@@ -67,7 +67,10 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   const entry = known ? { ...known, ...given } : newEntry({ ...given, rootPath: place }, config.workspaces);
   // A listed one may have been deleted, and is made or cloned anew; the place of a drive that is away stays free.
   const hasPlace = !known || existsSync(dirname(entry.rootPath));
-  if (hasPlace && !isValidWorkspace(entry.rootPath)) createWorkspaceAtPath(entry.rootPath, name);
+  if (hasPlace && !isValidWorkspace(entry.rootPath)) {
+    forgetWorkspaceFolder(entry.rootPath);
+    createWorkspaceAtPath(entry.rootPath, name);
+  }
   entry.folder ??= noteFolder(entry.rootPath);
   if (isValidWorkspace(entry.rootPath)) noteWorkspaceFolder(entry.rootPath);
   if (known) {

@@ -6,6 +6,7 @@ import { isRecord } from '../is-record.ts';
 import { MergeConflict, mergeJson } from '../merge-json.ts';
 import { atomicWriteFile, atomicWriteFileSync, followLink, safeJsonParse } from './files.ts';
 import { withProcessLockSync } from './process-lock.ts';
+import { requirePresentAbove } from './workspace-presence.ts';
 
 /*
  * Another computer, or another process, may save the same file. Comparing and renaming are two steps, so a lock keeps
@@ -30,7 +31,11 @@ function lockOf(path: string): string {
   return join(dirname(target), `.${basename(target)}.0-000000000000.tmp`);
 }
 
-export const underFileLock = <T>(path: string, work: () => T): T => withProcessLockSync(lockOf(path), LOCK, work);
+/** An empty place of the workspace's drive, or another workspace there, must not take what is saved. */
+export function underFileLock<T>(path: string, work: () => T): T {
+  requirePresentAbove(path);
+  return withProcessLockSync(lockOf(path), LOCK, work);
+}
 
 /** What can't be read has nothing to be kept; the rename tells if it is in the way. */
 const readNow = (path: string): string | null => attempt(() => readFileSync(path, 'utf8')) ?? null;

@@ -44,9 +44,12 @@ export function noteWorkspaceFolder(root: string): void {
   seen.set(root, { folder, hasChats: hasChats(root), ids: isKnown ? before.ids : readIds(root) });
 }
 
-/** For one whose drive was away already when this process began. */
-export const noteWorkspaceAway = (root: string): void =>
-  void seen.set(root, { folder: 'away', hasChats: false, ids: [] });
+/** By what was known of it, or the id of its settings, it is told from what may come to lie in its place. */
+export const noteWorkspaceAway = (root: string, id?: string): void =>
+  void seen.set(root, { hasChats: false, ids: id ? [id] : [], ...seen.get(root), folder: 'away' });
+
+/** Before its user makes a new one in its place. */
+export const forgetWorkspaceFolder = (root: string): void => void seen.delete(root);
 
 /** As at a start; for tests, which use one path for many workspaces. */
 export const forgetWorkspaceFolders = (): void => seen.clear();
@@ -75,10 +78,10 @@ export function requirePlaceNotTaken(root: string): void {
   if (existsSync(root)) requireWorkspacePresent(root);
 }
 
-/** As `requireWorkspacePresent`, for who knows only the path of what lies in the workspace. */
+/** As `requireWorkspacePresent`, for who knows only the path of what lies in the workspace, or its own. */
 export function requirePresentAbove(path: string): void {
   for (const root of workspacesAbove(path)) requireWorkspacePresent(root);
 }
 
 export const workspacesAbove = (path: string): string[] =>
-  [...seen.keys()].filter((root) => path.startsWith(root + sep));
+  [...seen.keys()].filter((root) => path === root || path.startsWith(root + sep));
