@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
-import { isSecretName, secretsInWords } from '../sources/inline-secrets.ts';
+import { type ClosedPart, closedParts } from '../sources/closed-parts.ts';
+import { isSecretName } from '../sources/open-words.ts';
 import { isRecord } from '../utils/is-record.ts';
 
 interface Access {
@@ -13,18 +14,24 @@ interface Access {
 const looksSecret = (value: string) =>
   value.length >= (/\d/.test(value) ? 8 : 12) && !/\s/.test(value) && !(isAbsolute(value) && /[.-]/.test(value));
 
-/** What a server was given to prove who asks, in the spellings in which it may come back; the longest first. */
-export function secretsOf({ env, headers, url = '', args = [] }: Access): string[] {
-  const query = URL.parse(url)?.searchParams ?? [];
-  return [...Object.entries(env ?? {}), ...Object.entries(headers ?? {}), ...query]
-    .flatMap(([name, value]) => [
-      isSecretName(name) ? value.replace(/^(?:Bearer|Basic|Token) /i, '') : '',
-      URL.parse(value)?.password ?? '',
-    ])
-    .concat(...secretsInWords([url, ...args]))
-    .filter(looksSecret)
+/** A result may speak of all else that an option names, such as a folder's id. */
+const isSecret = ({ text, name }: ClosedPart) => isSecretName(name) || (name.length < 2 && /\d/.test(text));
+
+/** As they may come back or be quoted; the longest first. */
+export const inEachSpelling = (secrets: readonly string[]): string[] =>
+  [...new Set(secrets)]
     .flatMap((secret) => [secret, JSON.stringify(secret).slice(1, -1), encodeURIComponent(secret)])
     .toSorted((a, b) => b.length - a.length);
+
+/** What a server was given to prove who asks. */
+export function secretsOf({ env, headers, url = '', args = [] }: Access): string[] {
+  const query = URL.parse(url)?.searchParams ?? [];
+  const named = [...Object.entries(env ?? {}), ...Object.entries(headers ?? {}), ...query].flatMap(([name, value]) => [
+    isSecretName(name) ? value.replace(/^(?:Bearer|Basic|Token) /i, '') : '',
+    URL.parse(value)?.password ?? '',
+  ]);
+  const inWords = [...closedParts([url]), ...closedParts(args)].flat().filter(isSecret);
+  return inEachSpelling([...named, ...inWords.map(({ text }) => text)].filter(looksSecret));
 }
 
 /** Every text in the value without the secrets, since results go to the model and into the chat's file. */

@@ -128,12 +128,25 @@ test.each([
   { url: `https://hooks.example/services/T01/B02/${KEY}` },
   { url: 'https://hooks.example/hooks/catch/1234567/k3yk3y/' },
   { url: `https://chat.example/bot123456:${KEY}/send` },
+  { url: 'https://hooks.example/in/garden-k3yk3y' },
   { url: 'https://a.example', headers: { Cookie: KEY } },
+  { url: 'https://a.example', headers: { 'X-Garden': 'k3yk3y' } },
+  { url: 'https://a.example', body: { text: 'See https://a.example/?x=k3yk3y' } },
   { url: 'https://a.example', body: { chat: 1, access_token: KEY } },
 ])("a webhook's key in %j stays behind", (fields) => {
   const { matcher, warnings } = sanitizeAutomationMatcher({ actions: [{ type: 'webhook', ...fields }] }, 'Tell');
   expect(JSON.stringify(matcher)).not.toContain('k3yk3y');
   expect(warnings).toHaveLength(1);
+});
+
+test('a secret that is known stays behind wherever it is quoted', async () => {
+  vi.stubEnv('GARDEN_TOKEN', 'opensesame');
+  write(from, 'skills/write/SKILL.md', 'Größe: sign in with opensesame.');
+  const { bundle, warnings } = await exportResources(from, { skills: 'all' });
+  vi.unstubAllEnvs();
+  await importInto(bundle);
+  expect(read(to, 'skills/write/SKILL.md')).toBe('Größe: sign in with [REDACTED].');
+  expect(warnings).toEqual(["'write': stripped secrets in SKILL.md"]);
 });
 
 test('what is no key travels with a webhook', () => {

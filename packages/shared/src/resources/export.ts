@@ -12,10 +12,13 @@ import {
 import { getSourcePath, loadSourceConfig } from '../sources/storage.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { createPauses } from '../utils/pauses.ts';
 import { getWorkspaceSkillsPath } from '../workspaces/paths.ts';
 import { placeOf } from '../workspaces/places.ts';
 import { withOthers } from '../workspaces/settings-file.ts';
 import { getRecordsPath, listRecords } from '../workspaces/records.ts';
+import { hideSecrets } from '../mcp/quoted-secrets.ts';
+import { readKnownSecrets, withoutKnownSecrets } from './known-secrets.ts';
 import { measureBundle } from './measure-bundle.ts';
 import { sanitizeAutomationMatcher, sanitizeSourceConfig } from './strip-secrets.ts';
 import type {
@@ -44,10 +47,27 @@ export async function exportResources(root: string, options: ExportResourcesOpti
       ...(automations && { automations: exportAutomations(root, automations, warnings) }),
     },
   };
+  await hideKnownSecrets(root, bundle.resources, warnings);
   if (measureBundle(bundle) > MAX_BUNDLE_SIZE_BYTES) {
     warnings.push(`Bundle exceeds ${LIMIT_TEXT}`);
   }
   return { bundle, warnings };
+}
+
+/** A guide, a skill or a prompt can quote a key that belongs elsewhere. */
+async function hideKnownSecrets(root: string, resources: ResourceBundle['resources'], warnings: string[]) {
+  const { sources = [], skills = [], automations = [] } = resources;
+  const secrets = await readKnownSecrets(root);
+  const pause = createPauses();
+  for (const entry of [...sources, ...skills]) {
+    for (const [index, file] of entry.files.entries()) {
+      entry.files[index] = withoutKnownSecrets(file, secrets);
+      if (entry.files[index] !== file) warnings.push(`'${entry.slug}': stripped secrets in ${file.relativePath}`);
+      await pause();
+    }
+  }
+  for (const entry of sources) entry.config = hideSecrets(entry.config, secrets);
+  for (const entry of automations) entry.matcher = hideSecrets(entry.matcher, secrets);
 }
 
 async function exportSources(root: string, wanted: 'all' | string[], warnings: string[]): Promise<SourceBundleEntry[]> {

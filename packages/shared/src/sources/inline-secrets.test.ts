@@ -37,10 +37,39 @@ it('shows none of several cookies', () => {
   expect(JSON.stringify(shown({ args: ['--header', `Cookie: team=1; id=${KEY}`] }))).not.toContain(KEY);
 });
 
-it('shows what is no secret as it is', () => {
-  const mcp = {
-    args: ['-y', '@acme/auth-server@1.2', '--no-auth', '--folder', '1aB2cD3eF4gH5iJ6kL7mN8oP9q', '/home/ada/keys'],
-    url: 'https://auth.example:8443/v1/model-context-protocol-server-2?team=1',
-  };
-  expect(shown(mcp)).toEqual(mcp);
+const KEYS = ['k3yk3y', 'Zx81!pq', 'p4ss/w0rd', 'hunter2', 'opensesame', 'pa@ss:w0rd', 'aGVsbG8gd29ybGQ='];
+
+it.each([
+  (key: string) => ['server', '-p', key],
+  (key: string) => ['server', `-p${key}`],
+  (key: string) => ['server', `CREDS=${key}`],
+  (key: string) => ['server', '--header', `X-Team-Thing: ${key}`],
+  (key: string) => ['server', '--config', `{\\"a\\":\\"${key}\\"}`],
+  (key: string) => ['server', '--database', `host=db user=ada password=${key}`],
+  (key: string) => ['server', '--endpoint', `Endpoint=sb://bus.example/;SharedAccessKey=${key}`],
+  (key: string) => [`ada:${key}@tcp(db:3306)/shop`],
+  (key: string) => [`redis://:${key}@cache:6379/0`],
+  (key: string) => [`https://store.example/file?sv=1&code=${key}`],
+  (key: string) => [`https://store.example/file#${key}`],
+])('shows no key that no name tells of: %s', (line) => {
+  for (const key of KEYS) expect(JSON.stringify(shown({ args: line(key) }))).not.toContain(key.slice(-5));
+});
+
+it.each([
+  ['-y', '@acme/auth-server@1.2', '--no-auth', '--folder', '1aB2cD3eF4gH5iJ6kL7mN8oP9q', '/home/ada/keys'],
+  [
+    'run',
+    '-i',
+    '--rm',
+    '-e',
+    'GITHUB_TOKEN',
+    'ghcr.io/acme/context7-mcp',
+    '--mount',
+    'type=bind,src=/home/ada,dst=/data',
+  ],
+  ['--directory', '/opt/weather', 'run', 'weather.py', '--port', '8080', '--transport', 'stdio'],
+  ['--from', 'git+https://github.com/acme/garden', 'garden', 'start-mcp-server', '--logLevel', 'debug'],
+  ['-y', 'mcp-remote', 'https://auth.example:8443/v1/model-context-protocol-server-2?team=1'],
+])('shows %s %s … as it is', (...args) => {
+  expect(shown({ args })).toEqual({ args });
 });

@@ -1,98 +1,73 @@
 import { isRecord } from '../utils/is-record.ts';
-import { SECRET_ENV_NAME, type FolderSourceConfig, type LoadedSource, type SourceGuide } from './types.ts';
+import { type ClosedPart, closedInValue, closedParts } from './closed-parts.ts';
+import { isLauncher, isSecretName } from './open-words.ts';
+import type { FolderSourceConfig, LoadedSource, SourceGuide } from './types.ts';
 
-/** Short names that would also be found inside harmless ones. */
-const SHORT_SECRET_NAME = /(?:^|[_-])(?:cookie|pass|passphrase|pwd|pat|jwt|bearer|sig|signature)$/i;
+export const HIDDEN = '***';
 
-/** Of a variable, a header or a parameter in an address. */
-export const isSecretName = (name: string): boolean => SECRET_ENV_NAME.test(name) || SHORT_SECRET_NAME.test(name);
+export const withoutParts = (text: string, parts: readonly ClosedPart[]): string =>
+  parts
+    .toSorted((a, b) => b.text.length - a.text.length)
+    .reduce((shown, part) => shown.replaceAll(part.text, HIDDEN), text);
 
-const HIDDEN = '***';
-const ADDRESS_PASSWORD = /(?<=:\/\/[^\s/:@]*:)[^\s/]+(?=@)/g;
-/**
- * A key in place of a user's name, or as a part of the path: a long run of letters and digits, an id that nobody
- * guesses, or a bot's number with its token.
- */
-const ADDRESS_KEY =
-  /(?<=\/)(?:(?=[\w=-]*(?:\d|\w{24}))(?=[\w=-]*\w{20})[\w=-]{24,}|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|bot\d+:[\w-]{20,})(?=[/@?#]|$)/gi;
-/** An argument of its own that is nothing but such a run. */
-const BARE_KEY = /^(?!-)(?=.*\d)(?=.*\w{20})[\w-]{24,}={0,2}$/;
-/** As providers mark their keys, whatever option or parameter such a key follows. */
-const MARKED_KEY =
-  /(?<![\w-])(?:[sr]k[-_]|gh[pousr]_|github_pat_|glpat-|xox[a-z]-|xapp-|AIza|hf_|ntn_|npm_)(?=[\w-]*\d)[\w-]{16,}/g;
-const COOKIE = /(?<=\bcookie:[^"']{0,999}=)[^\s;"']{8,}/gi;
-/** "--token=x", "API_KEY=x", "?key=x". */
-const ASSIGNMENT = /(?<![\w-])([\w-]+)=(?=([^\s&;]+))/g;
-/** As a word of its own, in which any sign belongs to the value. */
-const WHOLE_ASSIGNMENT = /^(-[\w-]+|[A-Z\d_]+)=(\S+)$/;
-/** Within a whole command: "serve --token x". */
-const OPTION = /(?<![\w-])(--?[\w-]+) +["']?([^\s"'-][^\s"']*)/g;
-/** "Authorization: Bearer x", and a field of JSON. */
-const FIELD = /(?<![\w/-])([\w-]+)"?: *"?(?=(?:(?:Bearer|Basic|Token) )?([^\s"/][^\s"]*))/gi;
+export const maskedWord = (word: string): string => withoutParts(word, closedParts([word])[0]!);
 
-function secretsInWord(word: string): string[] {
-  const [, name = '', value = ''] = WHOLE_ASSIGNMENT.exec(word) ?? [];
-  if (isSecretName(name)) return [value];
-  const all = (patterns: RegExp[]) => patterns.flatMap((pattern) => [...word.matchAll(pattern)]);
-  const named = all([ASSIGNMENT, OPTION, FIELD]).filter((match) => isSecretName(match[1]!));
-  const bare = all([MARKED_KEY, COOKIE, ...(word.includes('://') ? [ADDRESS_PASSWORD, ADDRESS_KEY] : [])]);
-  return [...named.map((match) => match[2]!), ...bare.map(([key]) => key)];
-}
-
-/** For each word of a command line, or each address, the secrets in it. */
-export function secretsInWords(words: readonly string[]): string[][] {
-  return words.map((word, index) => {
-    const before = words[index - 1] ?? '';
-    const option = !word.startsWith('-') && /^--?[\w-]+$/.test(before) ? before : undefined;
-    if (option && word && isSecretName(option)) return [word];
-    // "-u ada:secret"
-    const password = option && /^-(?:u|-user)$/.test(option) && /^[^:/]+:(.+)$/.exec(word)?.[1];
-    if (password) return [password];
-    const isBareKey = words.length > 1 && !option && BARE_KEY.test(word);
-    return isBareKey ? [word] : secretsInWord(word);
-  });
-}
-
-const masked = (words: readonly string[]): string[] =>
-  secretsInWords(words).map((secrets, index) =>
-    secrets
-      .toSorted((a, b) => b.length - a.length)
-      .reduce((word, secret) => word.replaceAll(secret, HIDDEN), words[index]!),
-  );
-
-export const maskedWord = (word: string): string => masked([word])[0]!;
-
-/** Settings whose own names sound like those of secrets. */
+/** Of `config.json`: what a value is, whatever it looks like. */
 const OPEN_FIELDS: ReadonlySet<string> = new Set([
+  'transport',
   'authType',
   'authScheme',
-  'authorizationUrl',
-  'tokenUrl',
+  'clientId',
+  'headerName',
+  'headerNames',
+  'queryParam',
+  'scopes',
+  'audience',
+  'method',
   'tokenField',
+  'expiresInField',
+  'googleService',
+  'googleScopes',
   'googleOAuthClientId',
+  'slackService',
+  'slackUserScopes',
+  'microsoftService',
+  'microsoftScopes',
 ]);
 
-/** Every text in a value without the keys in it. Where a name tells that its text is one, only the name stays. */
-export function withoutSecrets(value: unknown): unknown {
-  if (typeof value === 'string') return maskedWord(value);
-  if (Array.isArray(value)) {
-    return value.every((part) => typeof part === 'string') ? masked(value) : value.map(withoutSecrets);
-  }
-  if (!isRecord(value)) return value;
-  const shown = ([name, part]: [string, unknown]) =>
-    typeof part === 'string' && isSecretName(name) && !OPEN_FIELDS.has(name) ? '' : withoutSecrets(part);
-  return Object.fromEntries(Object.entries(value).map((field) => [field[0], shown(field)]));
+function openValue(value: unknown, name: string): unknown {
+  if (OPEN_FIELDS.has(name)) return value;
+  if (Array.isArray(value)) return value.map((part) => openValue(part, name));
+  if (isRecord(value)) return openFields(value);
+  if (typeof value !== 'string') return value;
+  if (name === 'command') return maskedWord(value);
+  const parts = closedInValue(name, value);
+  // Where a name tells that its text is a key, only the name stays.
+  return parts.some((part) => part.text === value) && isSecretName(name) ? '' : withoutParts(value, parts);
 }
 
-/** People and agents write keys straight into `config.json`. Windows and bundles get their names only. */
+const openFields = <Fields extends object>(fields: Fields): Fields =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, openValue(value, name)])) as Fields;
+
+function openMcp({ args, ...mcp }: NonNullable<FolderSourceConfig['mcp']>): FolderSourceConfig['mcp'] {
+  if (!args) return openFields(mcp);
+  const isProgram = mcp.command !== undefined && !isLauncher(mcp.command);
+  const parts = closedParts(args, isProgram);
+  return { ...openFields(mcp), args: args.map((word, index) => withoutParts(word, parts[index]!)) };
+}
+
+/**
+ * People and agents write keys straight into `config.json`. Windows and bundles get what is known to be none: see
+ * `closed-parts.ts`.
+ */
 export function withoutInlineSecrets<Config extends Pick<FolderSourceConfig, 'mcp' | 'api' | 'browser'>>(
   config: Config,
 ): Config {
   const { mcp, api, browser } = config;
   return {
     ...config,
-    ...(mcp && { mcp: withoutSecrets(mcp) }),
-    ...(api && { api: withoutSecrets(api) }),
+    ...(mcp && { mcp: openMcp(mcp) }),
+    ...(api && { api: openFields(api) }),
     ...(browser?.startUrl && { browser: { ...browser, startUrl: maskedWord(browser.startUrl) } }),
   };
 }

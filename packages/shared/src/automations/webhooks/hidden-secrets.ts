@@ -1,18 +1,16 @@
-import { isSecretName, maskedWord } from '../../sources/inline-secrets.ts';
+import { closedInProse, closedInValue } from '../../sources/closed-parts.ts';
+import { HIDDEN, maskedWord, withoutParts } from '../../sources/inline-secrets.ts';
+import { isSecretName } from '../../sources/open-words.ts';
 import { isRecord } from '../../utils/is-record.ts';
 
 type Fields = Record<string, unknown>;
 
-const HIDDEN = '***';
 /** "Bearer $TOKEN" names a secret that lies elsewhere; in "pa$word" the dollar sign is part of one. */
 const TEMPLATE = /^(?:[A-Za-z]+ )?(?:\$[A-Za-z_]\w*|\$\{[A-Za-z_]\w*\})$/;
-/**
- * Who knows the address of a webhook may use it, so its path often holds the key: "/catch/1234567/ab12cd". What has
- * digits and is no version counts as one.
- */
-const PATH_KEY = /(?<=[^/:]\/)(?=[^/?#]*\d)(?!v?\d{1,3}(?:\.\d+)*(?:[/?#]|$))[\w~.:=@-]{6,}(?=[/?#]|$)/g;
+/** Who knows the address of a webhook may use it, unless something else proves who asks. */
+const PATH = /(?<=^[^/]*:\/\/[^/]+\/)[^]+$/;
 /** A body is the user's own data, in which an "author" or a "keyword" is no secret. */
-const BODY_SECRET = /(?:token|secret|passw(?:or)?d|api[-_]?key|credentials?)$/i;
+const BODY_SECRET = /(?:token|secret|pass(?:w(?:or)?d|phrase|code)?|pwd|pin|api[-_]?key|credentials?)$/i;
 
 const unlessTemplate = (hide: (text: string) => string) => (value: unknown) =>
   typeof value === 'string' && !TEMPLATE.test(value.trim()) ? hide(value) : value;
@@ -23,19 +21,24 @@ function mapFields(value: unknown, change: (part: unknown, name: string) => unkn
 }
 
 const openHeader = (value: unknown, name: string) =>
-  unlessTemplate(isSecretName(name) ? () => HIDDEN : maskedWord)(value);
+  unlessTemplate((text) => withoutParts(text, closedInValue(name, text)))(value);
 
 function openBody(value: unknown, name = ''): unknown {
   if (Array.isArray(value)) return value.map((part) => openBody(part));
   if (isRecord(value)) return mapFields(value, openBody);
-  return BODY_SECRET.test(name) ? unlessTemplate(() => HIDDEN)(value) : unlessTemplate(maskedWord)(value);
+  return unlessTemplate((text) => (BODY_SECRET.test(name) ? HIDDEN : withoutParts(text, closedInProse(text))))(value);
+}
+
+function openUrl(url: string, { auth, headers }: Fields): string {
+  const isProved = isRecord(auth) || (isRecord(headers) && Object.keys(headers).some(isSecretName));
+  return isProved ? maskedWord(url) : url.replace(PATH, HIDDEN);
 }
 
 /** A webhook action as others may see it. */
 export function withoutWebhookSecrets(action: Fields): Fields {
   const { url, headers, body, auth } = action;
   const open = {
-    url: typeof url === 'string' ? maskedWord(url).replace(PATH_KEY, HIDDEN) : url,
+    url: typeof url === 'string' ? openUrl(url, action) : url,
     headers: mapFields(headers, openHeader),
     body: openBody(body),
     auth: mapFields(auth, (value, name) => (name === 'type' ? value : unlessTemplate(() => HIDDEN)(value))),

@@ -122,7 +122,9 @@ export async function sendResources(
     const isLeaving = mode === 'local' && target.remoteServer;
     const bucket = (await importInto(target, isLeaving ? keepHours(chosen) : chosen))[kind];
     const { type, text } = describeOutcome(resourceIds.length, bucket, names);
-    toast[type](text, { id, description: describeFailure(bucket?.failed?.[0]?.error) });
+    const isShort = type === 'success' && warnings.some((warning) => warning.includes('stripped'));
+    const reason = describeFailure(bucket?.failed?.[0]?.error);
+    toast[type](text, { id, description: isShort ? i18n.t('sendResource.secretsStayed', names) : reason });
     return true;
   } catch (error) {
     const description = isOlderServer(error) ? i18n.t('sendResource.olderServer', names) : describeFailure(error);
