@@ -46,7 +46,10 @@ export async function validateFilePath(
   }
   const result = existing ?? path;
   // The browser's profiles hold the cookies of the sites that the user is signed in to.
-  const profiles = await withRealPaths([join(CONFIG_DIR, 'browser'), join(homedir(), '.velto/browser')]);
+  const profiles = await withRealPaths([
+    join(CONFIG_DIR, 'browser'),
+    ...['.velto/browser', '.velto-browser'].map((name) => join(homedir(), name)),
+  ]);
   const isProfile = profiles.some((folder) => isInside(destination, folder));
   if (isProfile || SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {
     throw new Error('Access denied: cannot read sensitive files');

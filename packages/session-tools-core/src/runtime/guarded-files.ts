@@ -31,7 +31,8 @@ export function findSignIns(): string[] {
   const inSettings = SIGN_INS.flatMap((path) =>
     path.includes('*') ? workspaces.map((name) => path.replace('*', name)) : path,
   ).map((path) => join(settings, path));
-  const places = [...inSettings, join(getKeyFolder(), 'browser')].filter((path) => existsSync(path));
+  const inHome = [join(getKeyFolder(), 'browser'), join(homedir(), '.velto-browser')];
+  const places = [...inSettings, ...inHome].filter((path) => existsSync(path));
   return [...new Set(places.map(realpathIfExists))];
 }
 
