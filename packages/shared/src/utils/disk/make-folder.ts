@@ -1,12 +1,15 @@
 import { accessSync, constants, existsSync, mkdirSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { requireWorkspacePresent, workspacesAbove } from './workspace-presence.ts';
+import { requirePresentAbove, workspaceAbove } from './workspace-presence.ts';
 
-/** With those above it. Answers the first one that was missing. */
+/**
+ * With those above it. Answers the first one that was missing. Whoever is about to save there is refused while the
+ * workspace is away, also where another one has a folder of that name.
+ */
 export function makeFolder(path: string): string | undefined {
+  requirePresentAbove(path);
   if (statSync(path, { throwIfNoEntry: false })?.isDirectory()) return undefined;
-  // The innermost: a workspace can lie in another one.
-  const root = workspacesAbove(path).toSorted((a, b) => b.length - a.length)[0];
+  const root = workspaceAbove(path);
   try {
     return root === undefined ? mkdirSync(path, { recursive: true }) : makeBelow(root, path);
   } catch (error) {
@@ -20,7 +23,6 @@ export function makeFolder(path: string): string | undefined {
 
 /** Never the workspace itself: if its drive goes away in this moment, a new one would stand in its empty place. */
 function makeBelow(root: string, path: string): string | undefined {
-  requireWorkspacePresent(root);
   const missing: string[] = [];
   for (let folder = path; folder !== root && !existsSync(folder); folder = dirname(folder)) missing.unshift(folder);
   for (const folder of missing) {

@@ -80,8 +80,12 @@ export function requirePlaceNotTaken(root: string): void {
 
 /** As `requireWorkspacePresent`, for who knows only the path of what lies in the workspace, or its own. */
 export function requirePresentAbove(path: string): void {
-  for (const root of workspacesAbove(path)) requireWorkspacePresent(root);
+  const root = workspaceAbove(path);
+  if (root !== undefined) requireWorkspacePresent(root);
 }
 
-export const workspacesAbove = (path: string): string[] =>
-  [...seen.keys()].filter((root) => path === root || path.startsWith(root + sep));
+/** The innermost: a workspace can lie in another one. */
+export const workspaceAbove = (path: string): string | undefined =>
+  [...seen.keys()]
+    .filter((root) => path === root || path.startsWith(root + sep))
+    .toSorted((a, b) => b.length - a.length)[0];
