@@ -5,7 +5,7 @@ import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { expandHome } from '../../permissions/gate/mode-paths.ts';
-import { mayReadSecrets } from '../../permissions/gate/secret-places.ts';
+import { leadsToOurs, mayReadSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { findUnseenCode } from '../../permissions/gate/unseen-code.ts';
 import { classifyAdminApproval } from '../../permissions/approvals/permission-admin.ts';
@@ -160,7 +160,9 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
     shellFolder,
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),
     mayWriteTo: (path) =>
-      manager.isCommandWhitelisted(toolApprovalKey('Write')) && findUnseen(question, 'Write', path)?.length === 0,
+      manager.isCommandWhitelisted(toolApprovalKey('Write')) &&
+      !leadsToOurs(path) &&
+      findUnseen(question, 'Write', path)?.length === 0,
   });
   if (uncovered) {
     const { command: uncoveredCommand, sees, isExact } = uncovered;

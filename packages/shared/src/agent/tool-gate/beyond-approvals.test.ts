@@ -140,6 +140,7 @@ docker run -p 8080:80 -e NODE_ENV=production alpine:3
 docker system prune
 cat a.txt | terraform apply
 bun publish
+deno run npm:cowsay
 node scripts/deploy.js
 git gc --prune=now
 sed -i s/a/b/ .husky/pre-commit
@@ -307,5 +308,15 @@ test('an approval for writing covers the folders that its user has seen', async 
   for (const [name, isFree] of answers) {
     const path = name.startsWith('/') ? name : join(app, name);
     expect(await runs('Write', { content: '' }, path), name).toEqual([isFree, isFree]);
+  }
+  // What a program prints may go where the agent may write.
+  const prints: [string, boolean][] = [
+    ['npm test > /tmp/a.log 2>&1', true],
+    [`echo a >> ${app}/.husky/pre-commit`, false],
+    ['cd ~ && echo a > /proc/self/cwd/a', false],
+    ['echo a > ~/a', false],
+  ];
+  for (const [command, isFree] of prints) {
+    expect(await runs('Bash', { command }), command).toEqual([isFree, isFree]);
   }
 });

@@ -59,8 +59,8 @@ function isInstalled(name: string, folder: string): boolean {
   return existsSync(join(folder, 'node_modules/.bin', name)) || (parent !== folder && isInstalled(name, parent));
 }
 
-/** To bun and deno it may be something to do, as in "bun publish". */
-const MERE_WORD = /^[a-z][\w-]*$/;
+/** To bun and deno it may be something to do, as in "bun publish", or to fetch: "npm:cowsay". */
+const MERE_WORD = /^[a-z][\w-]*$|^[a-z][\w-]+:/;
 
 function staysHere(line: string, folders: readonly string[]): boolean {
   const [start, name = ''] = STARTS_OWN.exec(line) ?? [];

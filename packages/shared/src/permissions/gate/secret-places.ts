@@ -23,7 +23,7 @@ const OUR_FOLDER = new RegExp(`^/proc/${process.pid}/(?:task/\\d+/)?(?:cwd|fd/\\
 /**
  * Looked up from here, "/proc/self/cwd" and "/dev/stdin" are ours, and not those of the program that is told of them.
  */
-const leadsToOurs = (path: string) =>
+export const leadsToOurs = (path: string) =>
   process.platform === 'linux' && passesThrough(path, (place, isLast) => !isLast && OUR_FOLDER.test(place));
 
 /** A line that goes from folder to folder names the same places again with each command. */

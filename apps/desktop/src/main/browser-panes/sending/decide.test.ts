@@ -18,7 +18,9 @@ const past = (changes: Partial<Past> = {}): Past => ({
   isActRisky: false,
   pressedAt: -Infinity,
   own: [],
+  pages: [`${SITE}/`, `${SITE}/orders?page=2`],
   allowed: [],
+  allowedKinds: [],
   typed: ['invoice'],
   ...changes,
 });
@@ -43,6 +45,17 @@ const LIST = {
   deep: '{"after":1}',
   token: 'aK3dP9xQ2mZ7rT5wB8nL4',
 };
+const VISIT = { event: 'view', url: `${SITE}/`, referrer: '' };
+it.each([
+  ['the next page', { ...VISIT, url: `${SITE}/orders?page=2`, referrer: `${SITE}/` }, 'send'],
+  ['a page that was never open', { ...VISIT, url: `${SITE}/admin` }, 'ask'],
+  ['another event', { ...VISIT, event: '/orders' }, 'ask'],
+])('a count of visits that the page has sent by itself, with %s: %s', (_name, body, decision) => {
+  const own = [sendingOf(VISIT).sending];
+  expect(decide(past({ own }), sendingOf(body), 1000)).toBe(decision);
+  expect(decide(past({ allowedKinds: own }), sendingOf(body), 1000)).toBe('ask');
+});
+
 const ID = '0b7c2f1e-5d3a-4c8b-9e6f-1a2b3c4d5e6f';
 
 it.each([

@@ -12,10 +12,14 @@ export interface Past {
   isActRisky: boolean;
   /** When the user themselves pressed something there. */
   pressedAt: number;
-  /** What the page sent by itself before the agent's first act, or may send with other numbers and texts. */
+  /** What the page sent by itself before the agent's first act. */
   own: readonly Sending[];
+  /** The addresses that were open in the window. */
+  pages: readonly string[];
   /** What the user has allowed in this chat. */
   allowed: readonly Sending[];
+  /** With other numbers and texts, too. */
+  allowedKinds: readonly Sending[];
   /** Texts that the agent has put into fields. */
   typed: readonly string[];
 }
@@ -37,14 +41,15 @@ export const PRESS_MS = 10_000;
 
 /** Scripts can wait, and pages send again what was refused: so nothing passes for coming late or while a page loads. */
 export function decide(past: Past, { sending, text, isAwaited }: Wish, now: number): Decision {
-  const { actedAt, isActAllowed, isActRisky, pressedAt, own, allowed, typed } = past;
+  const { actedAt, isActAllowed, isActRisky, pressedAt, own, pages, allowed, allowedKinds, typed } = past;
   const isOfAct = now - actedAt < ACT_MS;
   const isFree =
     (isOfAct && isActAllowed) ||
     now - pressedAt < PRESS_MS ||
     (changesNothing(sending) && !(isOfAct && isActRisky)) ||
     onlyQueries(sending, text) ||
-    own.some((before) => isOfSameKind(before, sending, typed)) ||
+    own.some((before) => isOfSameKind(before, sending, typed, pages)) ||
+    allowedKinds.some((before) => isOfSameKind(before, sending, typed)) ||
     allowed.some((before) => isRepeated(before, sending));
   if (isFree) return 'send';
   return isAwaited && isOfAct && isActAllowed === undefined ? 'ask' : 'refuse';

@@ -40,13 +40,27 @@ export const isRepeated = (before: Sending, now: Sending): boolean =>
   addressOf(before) === addressOf(now) &&
   compareExactly([before.query, before.body], [now.query, now.body], '');
 
+/** "https://a.test/b?c=1", "/b?c=1" and "/b" are one page. */
+function isAddressOf(page: string, text: string): boolean {
+  const { origin, pathname, search } = new URL(page);
+  return [origin + pathname + search, origin + pathname, pathname + search, pathname].includes(text.replace(/#.*/, ''));
+}
+
 /**
- * The same request about something else: another number or id, or a text that was typed where there was none. Any other
- * word may name another act, as in `{ "method": "delete" }`.
+ * The same request about something else: another number or id, a text that was typed where there was none, or one of the
+ * `pages` that were open in the window, which sites count. Any other word may name another act, as in
+ * `{ "method": "delete" }`.
  */
-export function isOfSameKind(before: Sending, now: Sending, typed: readonly string[]): boolean {
+export function isOfSameKind(
+  before: Sending,
+  now: Sending,
+  typed: readonly string[],
+  pages: readonly string[] = [],
+): boolean {
+  const isPage = (text: string) => pages.some((page) => isAddressOf(page, text));
   const compareTexts = (was: string, is: string) =>
     (was === '' && typed.some((text) => text.trim().startsWith(is.trim()))) ||
+    ((was === '' || isPage(was)) && isPage(is)) ||
     [NUMBER.test.bind(NUMBER), isRandom].some((isFree) => isFree(was) && isFree(is));
   const compare: Compare = (old, given, name) => {
     if (compareExactly(old, given, name) || compareParts(compare, old, given)) return true;

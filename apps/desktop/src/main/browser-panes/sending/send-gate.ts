@@ -14,6 +14,8 @@ interface Window {
   pressedAt: number;
   /** What its page sent by itself before the agent's first act. */
   own: Sending[];
+  /** The addresses that were open there. */
+  pages: string[];
   endedAt: number;
 }
 
@@ -31,7 +33,7 @@ const LOAD_MS = 3000;
 /** Of what is kept to know it again. */
 const LONGEST = 20_000;
 
-const newWindow = (pressedAt = -Infinity): Window => ({ pressedAt, own: [], endedAt: Infinity });
+const newWindow = (pressedAt = -Infinity): Window => ({ pressedAt, own: [], pages: [], endedAt: Infinity });
 
 /** Lets nothing out of the windows in which an agent has acted that nobody has allowed. */
 export class SendGate {
@@ -77,7 +79,7 @@ export class SendGate {
   /** A window that a page opened is held like its opener. */
   inherit(page: Page, opener: Page): void {
     const from = this.#windowOf(opener);
-    const window = { ...from, page, opener: from, own: [...from.own] };
+    const window = { ...from, page, opener: from, own: [...from.own], pages: [...from.pages] };
     this.#windows.set(page, window);
     if (!window.chat) return;
     keep(this.#acted, window);
@@ -154,13 +156,15 @@ export class SendGate {
     const latest = this.#acted
       .filter(({ endedAt }) => since < endedAt)
       .reduce<Window | undefined>((a, b) => (a && a.chat!.act.at > b.chat!.act.at ? a : b), undefined);
-    return { ...newWindow(this.#pressedAt), chat: latest?.chat, own: [...(latest?.own ?? []), ...this.#ownOfWorkers] };
+    const { chat, own = [], pages = [] } = latest ?? {};
+    return { ...newWindow(this.#pressedAt), chat, own: [...own, ...this.#ownOfWorkers], pages };
   }
 
   #judge(request: PageSending): void {
     const { page, kind, method, url, headers, body, answer } = request;
     const window = this.#findWindow(request);
-    const { chat, own, pressedAt } = window;
+    const { chat, own, pages, pressedAt } = window;
+    if (page && /^https?:/.test(page.url()) && page.url() !== pages.at(-1)) keep(pages, page.url());
     if (kind === 'line') return void chat?.noteRefused(method);
     const sending = readSending({ method, url, headers, body });
     if (!chat) {
@@ -168,14 +172,16 @@ export class SendGate {
       if (isByItself) keep(page ? own : this.#ownOfWorkers, sending);
     }
     if (!chat?.isAsking()) return answer(true);
-    const { act, allowed, typed } = chat;
+    const { act, allowed, allowedKinds, typed } = chat;
     const past = {
       actedAt: act.at,
       isActAllowed: act.isAllowed,
       isActRisky: act.isRisky,
       pressedAt,
-      own: [...own, ...chat.allowedKinds],
+      own,
+      pages,
       allowed,
+      allowedKinds,
       typed,
     };
     const decision = decide(past, { sending, text: body, isAwaited: kind !== 'beacon' }, Date.now());

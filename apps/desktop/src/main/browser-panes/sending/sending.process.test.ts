@@ -20,6 +20,7 @@ let site: Awaited<ReturnType<typeof startSite>>;
 
 const SEND = `const send = (name, method = 'POST') =>
   fetch('/sent?' + name, { method, headers: { 'X-Csrf-Token': Math.random() } })`;
+const VISIT = `fetch('/sent?visit', { method: 'POST', body: JSON.stringify({ url: location.href, from: document.referrer }) })`;
 const PAGES: Record<string, string> = {
   '/': `<title>Home</title><script>${SEND}; const turn = (page) => send('page=' + page); turn(1)</script>
     <button onclick="send('published')">Publish</button><button onclick="turn(2)">Next</button>
@@ -31,6 +32,7 @@ const PAGES: Record<string, string> = {
       <input name="title" aria-label="Title"><input type="hidden" name="csrf" value="1"><button id="merge">Merge</button></form>
     <form method="post" action="/sent?window" target="_blank"><button>Export</button></form>`,
   '/other': `<script>${SEND}; send('other')</script>`,
+  '/visit': `<script>${VISIT}</script><a href="/visit?2">Further</a>`,
   '/send.js': `const send = (name) => fetch('/sent?' + name, { method: 'POST' });
     send('worker'); onconnect = () => send('shared'); onmessage = (event) => event.waitUntil?.(send('message'));
     oninstall = () => self.skipWaiting?.(); onactivate = (event) => event.waitUntil(clients.claim());
@@ -141,6 +143,13 @@ it('asks about no page that turns its leaf as before, and about nothing twice', 
   const sent = ['POST /sent?page=2', 'POST /sent?published', 'POST /sent?published'];
   await vi.waitFor(() => expect(site.arrived).toEqual(sent));
   expect(asked).toEqual(['send POST /sent']);
+});
+
+it('asks about no site that counts the pages that were opened', async () => {
+  await run(`navigate ${site.url}/visit`);
+  await run('click <Further>');
+  await vi.waitFor(() => expect(site.arrived).toEqual(['POST /sent?visit', 'POST /sent?visit']));
+  expect(asked).toEqual([]);
 });
 
 it('puts a question of the page to the user after a press that they have allowed', async () => {
