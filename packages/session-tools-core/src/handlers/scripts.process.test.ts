@@ -81,9 +81,9 @@ describe('with isolation', () => {
   it('runs a script with its input and without the secrets of the host, and leaves no script behind', async () => {
     const script = `const fs = require('fs');
       fs.writeFileSync('kept.txt', 'x');
-      const { GH_TOKEN, VELTO_SERVER_TOKEN, PLAIN } = process.env;
-      console.log(fs.readFileSync(0, 'utf8'), fs.readFileSync(process.argv[2], 'utf8'), GH_TOKEN, VELTO_SERVER_TOKEN, PLAIN);`;
-    const env = { GH_TOKEN: 'secret', VELTO_SERVER_TOKEN: 'secret', PLAIN: 'plain' };
+      const { GH_TOKEN, DATABASE, DATA_HOME } = process.env;
+      console.log(fs.readFileSync(0, 'utf8'), fs.readFileSync(process.argv[2], 'utf8'), GH_TOKEN, DATABASE, DATA_HOME);`;
+    const env = { GH_TOKEN: 'secret', DATABASE: 'user:secret@host', DATA_HOME: 'plain' };
     const report = await sandbox(script, { stdin: 'typed', inputFiles: ['attachments/in.txt'] }, env);
     expect(report).toMatch(/^exitCode: 0\n[^]*networkBackend: bwrap\n.*enforced\nfilesystemBackend: bwrap\n/);
     expect(report).toMatch(/\n\nstdout:\ntyped rows undefined undefined plain\n$/);

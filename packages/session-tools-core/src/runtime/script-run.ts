@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { rm, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isPathWithinDirectory } from './path-security.ts';
+import { plainVariablesOf } from './plain-variables.ts';
 import { runChild, type ChildOptions, type ChildOutcome, type CommandLine } from './run-child.ts';
 import { createScriptRuntimeEnv } from './sandbox-env.ts';
 import type { SessionGuard } from './session-guard.ts';
@@ -77,7 +78,8 @@ export async function runScript(
   line: CommandLine,
   { language, dataPath, guard, ...limits }: ScriptRun,
 ): Promise<ChildOutcome & { notes: string[] }> {
-  const env = createScriptRuntimeEnv({ language, dataDir: dataPath, isIsolated: guard !== undefined });
+  const settings = { language, dataDir: dataPath, isIsolated: guard !== undefined };
+  const env = createScriptRuntimeEnv(settings, guard ? plainVariablesOf(process.env) : process.env);
   const isIsolatedPython = guard && language === 'python3';
   // A download would only use up the time limit.
   if (isIsolatedPython) env.UV_PYTHON_DOWNLOADS = 'never';

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { isPlainVariable } from '@velto/session-tools-core/runtime/plain-variables';
 import { behindTimeout, isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
@@ -19,22 +20,10 @@ const octal = (bytes: Uint8Array) => Array.from(bytes, (byte) => `\\${byte.toStr
  */
 const HAS_NO_FILE = '[ /dev/stdin -ef /dev/null ] || [ -p /dev/stdin ] || [ -S /dev/stdin ]';
 
-/**
- * Of the language, of where things lie, which version of a tool was chosen, and git's settings. With the others
- * "jq -n env" would show keys.
- */
-const PASSED_VARIABLE = new RegExp(
-  `^(?:${[
-    // By the last one git knows whose repositories it may read under sudo.
-    String.raw`USER|LOGNAME|SHELL|TERM|TZ|LANG\w*|LC_\w+|SUDO_UID`,
-    String.raw`\w*(?:PATH|HOME|DIRS?|DIRECTOR(?:Y|IES)|ROOT|TREE|ARCHIVE|VERSION|COLORS)`,
-    String.raw`GIT_(?:CONFIG\w+|OPTIONAL_LOCKS|INDEX_FILE|DISCOVERY\w+)`,
-  ].join('|')})$`,
-);
-
+/** With the others "jq -n env" would show keys. */
 const passedVariables = () =>
   Object.keys({ ...process.env, ...getShellSafetyEnv(process.env) })
-    .filter((name) => PASSED_VARIABLE.test(name))
+    .filter(isPlainVariable)
     .map((name) => `\${${name}+"${name}=$${name}"}`);
 
 /**
