@@ -351,6 +351,7 @@ describe('ways round the question of Ask mode', () => {
     ['permissions.json', 'prompt'],
     ['notes/../Automations.json', 'prompt'],
     ['.velto-workspace/permissions.json', 'prompt'],
+    ['.velto-workspace/local/permissions.json', 'prompt'],
     ['triggers.json', 'prompt'],
     ['messaging/config.json', 'prompt'],
     ['sources/new/config.json', 'prompt'],

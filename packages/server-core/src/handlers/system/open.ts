@@ -66,7 +66,7 @@ async function checkPath(path: string, deps: HandlerDeps, context: RequestContex
 export function openFile(server: RpcServer, deps: HandlerDeps, context: RequestContext, path: string): Promise<void> {
   assertLocalWorkspace(context, 'Open file');
   return attempt(deps.platform.logger, 'openFile', 'open file', async () => {
-    const file = writeSettingsToEdit(callerWorkspace(deps, context), await checkPath(path, deps, context));
+    const file = await writeSettingsToEdit(callerWorkspace(deps, context), await checkPath(path, deps, context));
     // A link's words need not tell what it leads to, so a click on one never starts a program.
     if (await wouldRun(file, path)) return requestClientShowInFolder(server, context.clientId, file);
     const { error } = await requestClientOpenPath(server, context.clientId, file);

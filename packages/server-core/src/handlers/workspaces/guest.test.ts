@@ -385,9 +385,9 @@ it('has the defaults in a file for who opens it to change them', async () => {
   const root = makeRepository('to edit');
   const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
   const [labels, readme] = [join(root, 'labels/config.json'), join(root, 'gone.md')];
-  expect(writeSettingsToEdit(id, labels)).toBe(labels);
+  expect(await writeSettingsToEdit(id, labels)).toBe(labels);
   expect(readFileSync(labels, 'utf8')).toMatch(/"Development"/);
-  expect(writeSettingsToEdit(id, readme)).toBe(readme);
+  expect(await writeSettingsToEdit(id, readme)).toBe(readme);
   expect(git(root, 'status', '--short')).toBe('?? labels/\n');
 });
 
