@@ -71,6 +71,8 @@ export class LocalServerTransport implements Transport {
     for (const emitter of [child, child.stdin, child.stdout]) {
       emitter.on('error', (error: Error) => this.onerror?.(error));
     }
+    // On Windows a shell runs the command, and says only in the user's language that there is no such program.
+    child.on('error', ({ message }: Error) => (this.stderr += `\n${message}`));
     // Read to the end: a full pipe would stop the server.
     child.stderr.on('data', (chunk: Buffer) => {
       const said = this.stderr + String(chunk);

@@ -52,8 +52,10 @@ it('leaves the lock to an instance that is too busy to answer', async () => {
   busy.close();
 });
 
-it('finds a socket path that the system takes also for a deep folder', () => {
-  const deep = `/home/someone/${'a-long-name/'.repeat(12)}`;
-  expect(instanceSocketPath(deep, 'linux').length).toBeLessThan(104);
+it.each([
+  ['a deep folder', `/home/someone/${'a-long-name/'.repeat(12)}`],
+  ['a home of letters that take two bytes', `/home/${'Владимир-Александрович-'.repeat(3)}/.velto`],
+])('finds a socket path that the system takes also for %s', (_name, deep) => {
+  expect(Buffer.byteLength(instanceSocketPath(deep, 'linux'))).toBeLessThan(104);
   expect(instanceSocketPath(deep, 'linux')).not.toBe(instanceSocketPath(`${deep}x`, 'linux'));
 });

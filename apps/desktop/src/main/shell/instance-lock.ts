@@ -14,13 +14,13 @@ const TAKEN = 'ok';
 const QUITTING = 'quitting';
 const DEAD = 'dead';
 const SILENT = 'silent';
-/** The system cuts longer socket paths off. */
+/** In bytes. The system cuts longer socket paths off. */
 const LONGEST_SOCKET_PATH = 100;
 
 export function instanceSocketPath(folder: string, platform: string = process.platform): string {
   if (platform === 'win32') return `\\\\.\\pipe\\${shortName(folder)}`;
   const path = join(folder, 'instance.sock');
-  return path.length <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `${shortName(folder)}.sock`);
+  return Buffer.byteLength(path) <= LONGEST_SOCKET_PATH ? path : join(tmpdir(), `${shortName(folder)}.sock`);
 }
 
 function shortName(folder: string): string {

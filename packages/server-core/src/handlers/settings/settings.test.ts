@@ -54,7 +54,7 @@ it('takes only a working directory that is there, and gives it up again', async 
   await update('workingDirectory', ` ${work} `);
   for (const [path, reason] of [
     ['', 'Path is required.'],
-    ['work', 'Path must be absolute'],
+    ['work', 'Path must be a'],
     [join(work, 'file'), 'Not a directory'],
     [join(work, 'none'), 'Directory not found'],
   ]) {

@@ -18,6 +18,8 @@ it.each([
   ['index.js', 0o644, 'win32', true],
   ['setup.exe. ', 0o644, 'win32', true],
 ])('%j with mode %d on %s: %s', async (name, mode, platform, expected) => {
+  // Windows keeps no such modes.
+  if (process.platform === 'win32' && platform !== 'win32') return;
   writeFileSync(join(folder, name), '', { mode });
   expect(await wouldRun(join(folder, name), undefined, platform)).toBe(expected);
 });

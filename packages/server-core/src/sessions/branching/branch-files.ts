@@ -1,5 +1,6 @@
 import { constants, copyFile, mkdir, readdir } from 'node:fs/promises';
-import { dirname, join, sep } from 'node:path';
+import { dirname, join } from 'node:path';
+import { normalizePath } from '@velto/core/paths';
 import { mapTexts } from '@velto/shared/sessions/bundles/bundle-paths';
 import { SESSION_SUBFOLDERS } from '@velto/shared/sessions/paths';
 import type { StoredMessage } from '@velto/shared/sessions/types';
@@ -14,18 +15,23 @@ export async function takeFilesAlong(
   parentFolder: string,
   branchFolder: string,
 ): Promise<StoredMessage[]> {
-  const prefix = parentFolder + sep;
-  const files = new Set((await filesOf(parentFolder)).map((path) => path.slice(prefix.length)));
-  const lengths = [...new Set(Array.from(files, ({ length }) => length))];
+  // On Windows either slash may stand anywhere in a path.
+  const spellings = [...new Set([parentFolder, normalizePath(parentFolder)])];
+  const paths = (await filesOf(parentFolder)).map((path) => path.slice(parentFolder.length));
+  const files = new Map(paths.map((path) => [normalizePath(path), path]));
+  const lengths = [...new Set(Array.from(paths, ({ length }) => length))];
   const named = new Set<string>();
   // Looks up what follows the folder's name. To look for each file in each text would hold up the server for seconds.
-  const pointToCopies = (text: string) =>
-    text.replaceAll(prefix, (_prefix, at: number) => {
-      const start = at + prefix.length;
-      const found = lengths.map((length) => text.slice(start, start + length)).filter((path) => files.has(path));
-      for (const path of found) named.add(path);
-      return found.length > 0 ? branchFolder + sep : prefix;
-    });
+  const pointToCopies = (whole: string) =>
+    spellings.reduce((text, folder) => {
+      const findAt = (start: number) =>
+        lengths.flatMap((length) => files.get(normalizePath(text.slice(start, start + length))) ?? []);
+      return text.replaceAll(folder, (_folder, at: number) => {
+        const found = findAt(at + folder.length);
+        for (const path of found) named.add(path);
+        return found.length > 0 ? branchFolder : folder;
+      });
+    }, whole);
   const pause = createPauses();
   const changed: StoredMessage[] = [];
   for (const message of messages) {
@@ -35,7 +41,7 @@ export async function takeFilesAlong(
   for (const path of named) {
     const copy = join(branchFolder, path);
     await mkdir(dirname(copy), { recursive: true });
-    await copyFile(prefix + path, copy, constants.COPYFILE_FICLONE);
+    await copyFile(parentFolder + path, copy, constants.COPYFILE_FICLONE);
   }
   return changed;
 }

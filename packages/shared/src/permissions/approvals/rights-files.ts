@@ -26,7 +26,8 @@ const IN_WORKSPACE = new RegExp(
     '(?:flows|tasks)/[^/]+/(?:(?:flow|task).yaml|runs/.*)',
     'canvases/.*',
   ].join('|')})$`,
-  'i',
+  // With "u" also the letters that such a file system takes for an "s" or a "k".
+  'iu',
 );
 /**
  * The file that a call would write, for the user who is asked about it: a link in a cloned repository can lead

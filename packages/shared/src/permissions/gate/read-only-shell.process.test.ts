@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process';
-import { cpSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { createServer, type AddressInfo } from 'node:net';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -102,7 +112,7 @@ describe('where programs can be confined', () => {
     const line =
       'cd .. && (cd work; git ls-files; sort < notes.txt) | sed 1d > listed; pwd; git diff --no-index evil evil && git x';
     const { status, stdout } = run(confine(line));
-    expect([status, stdout]).toEqual([1, `${home}\n`]);
+    expect([status, stdout]).toEqual([1, `${realpathSync(home)}\n`]);
     expect(readFileSync(join(home, 'listed'), 'utf8')).toBe('notes.tar\nnotes.txt\na\nb\nmore\n');
   });
 

@@ -26,11 +26,14 @@ function choosers({ title = '', defaultPath = '', properties = [] }: OpenDialogS
   return isKde ? [kdialog, zenity] : [zenity, kdialog];
 }
 
+/** macOS names folders with a slash at their end, and a workspace would be stored under such a path. */
+const withoutEnd = (path: string) => path.replace(/(?<=[^/])\/+$/, '');
+
 /** The folders that the user chose in a dialog of the system; null when the system has no such dialog. */
 export async function chooseFolders(spec: OpenDialogSpec): Promise<string[] | null> {
   for (const [program, ...args] of choosers(spec)) {
     const { code, stdout } = await run(program, args);
-    if (code === 0) return stdout.split('\n').filter(Boolean);
+    if (code === 0) return stdout.split('\n').filter(Boolean).map(withoutEnd);
     // Both tools end with 1 when the user cancels; anything else means that they can't show a dialog here.
     if (code === 1) return [];
   }
