@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './scripts/lib/longest-first.ts';
 
@@ -23,8 +24,12 @@ const patient = {
   env: { VELTO_TEST_PATIENCE: '60000' },
 };
 
+/** Whoever starts programs also waits for them. With only one worker for each processor, a fifth of their time is unused. */
+const maxWorkers = Math.ceil(availableParallelism() * 1.25);
+
 export default defineConfig({
   test: {
+    maxWorkers,
     globalSetup: ['packages/test-kit/src/run-folder.ts'],
     sequence: { sequencer: LongestFirst },
     projects: [
