@@ -39,15 +39,18 @@ const IN_COLLEAGUES = `/.gitignore
 /.deleted.json
 `;
 
+/** The workspace's picture is a setting, too. */
 const IN_OWN_FOLDER = `/.gitignore
 /config.json
+/icon.*
 /*.jsonl
 `;
+const BY_OLDER_VERSIONS = ['/.gitignore\n/*.jsonl\n', '/.gitignore\n/config.json\n/*.jsonl\n'];
 
 /** An ignore file that is there already is somebody's choice. */
 function writeIgnoreFile(folder: string, text: string): void {
   const path = join(folder, '.gitignore');
-  if (existsSync(path)) return;
+  if (existsSync(path) && !BY_OLDER_VERSIONS.includes(readTextFile(path) ?? '')) return;
   const made = makeFolder(folder);
   try {
     writeFileSync(path, text);

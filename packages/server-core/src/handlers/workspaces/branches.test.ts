@@ -115,6 +115,14 @@ it('what was defined on two branches holds together once they are merged', async
   for (const list of await lists()) expect(list).toMatch(/Here.*There/);
 });
 
+it('hides the picture of a workspace as its other settings, also where an older version has hidden less', async () => {
+  const root = makeRepository('picture');
+  const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');
+  writeFileSync(join(root, '.velto-workspace/.gitignore'), '/.gitignore\n/*.jsonl\n');
+  await app.call('workspace:writeImage', id, 'icon.svg', Buffer.from('<svg/>').toString('base64'), 'image/svg+xml');
+  expect(changes(root)).toBe('');
+});
+
 it('who was deleted is no change to the repository', async () => {
   const root = makeRepository('colleagues');
   const { id } = await app.call<Workspace>('workspaces:create', root, 'Mine');

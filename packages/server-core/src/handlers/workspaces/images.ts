@@ -8,6 +8,7 @@ import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { imageTypesOf } from '@velto/shared/utils/content/file-types';
 import { atomicWriteFileSync } from '@velto/shared/utils/disk/files';
 import { makeFolder } from '@velto/shared/utils/disk/make-folder';
+import { hideOwnSettings } from '@velto/shared/workspaces/git-ignore';
 import { OWN_FOLDER } from '@velto/shared/workspaces/places';
 import type { ImageProcessor } from '../../platform/types.ts';
 
@@ -93,6 +94,7 @@ export async function writeWorkspaceImage(
   const bytes = Buffer.from(base64, 'base64');
   const isSvg = mimeType === 'image/svg+xml' || extension === '.svg';
   const picture = isSvg ? bytes : await shrink(processor, bytes);
+  if (isIcon) hideOwnSettings(workspace);
   makeFolder(dirname(path));
   atomicWriteFileSync(path, picture);
   // Only now: a picture that could not be read must not cost the old icon.
