@@ -6,6 +6,7 @@ import { isAwaited, noteWrite, untilWritten } from '../utils/disk/awaited-writes
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readTextFile, safeJsonParse } from '../utils/disk/files.ts';
 import { keepUnreadableCopy } from '../utils/disk/json-store.ts';
+import { getLastSound } from '../utils/disk/last-sound.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { holdsNothing, readForChange } from '../utils/disk/read-for-change.ts';
@@ -54,7 +55,14 @@ export function readToChange<T>(
   isUsable: (stored: unknown) => stored is T,
 ): T | undefined {
   const path = placeOf(root, name);
-  return withOthers(root, name, holdsNothing(path) ? undefined : readForChange(path, isUsable));
+  return withOthers(root, name, holdsNothing(path) ? heldInstead(path, isUsable) : readForChange(path, isUsable));
+}
+
+/** What is acted by while the file is empty, as a power cut leaves it, must not end with the next change. */
+function heldInstead<T>(path: string, isUsable: (stored: unknown) => stored is T): T | undefined {
+  const isCleared = attempt(() => safeJsonParse(readTextFile(path) ?? '{}')) !== undefined;
+  const last = isCleared ? undefined : getLastSound(path);
+  return isUsable(last) ? last : undefined;
 }
 
 /** The text holds all that the reader has found. A file that `isSound` refuses is kept as a copy. */

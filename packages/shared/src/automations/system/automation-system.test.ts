@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, renameSync, write
 import { join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { changeAutomationsFile } from '../config-file.ts';
 import type { PendingPrompt } from '../events.ts';
 import { compactEntries, readAutomationHistory, recordHistory } from '../history/store.ts';
 import { logPlaceOf } from '../../workspaces/git-ignore.ts';
@@ -132,6 +133,15 @@ describe('a slip in the file', () => {
     expect(await works(again)).toEqual([1, 'No']);
     expect(getFileSlips()).toEqual([{ path: file(), spoils: 'automations' }]);
     again.dispose();
+  });
+
+  it.each(['', '\0\0\0'])('ends nothing with the next change, where the file has lost all: %j', async (text) => {
+    start(sound).getConfig();
+    writeFileSync(file(), text);
+    await changeAutomationsFile(root, ({ automations }) => Boolean(Object.assign(automations!, { Stop: [prompt] })));
+    system!.reloadConfig();
+    expect(await works(system!)).toEqual([1, 'No']);
+    expect(Object.keys(system!.getConfig().automations)).toContain('Stop');
   });
 });
 
