@@ -116,7 +116,7 @@ export async function bootstrapServer<Manager extends object>(
 
   const modelRefresh = options.initModelRefreshService();
   const sessionManager = options.createSessionManager();
-  const wsServer = createServer(options, { host, port, token }, sessionManager);
+  const wsServer = createServer(options, { host, port, token }, sessionManager, logger);
   const oauthFlowStore = new OAuthFlowStore();
   const serverHandlerContext: ServerHandlerContext = {
     getConnectedClientCount: () => wsServer.getConnectedClientCount(),
@@ -161,6 +161,7 @@ function createServer<Manager extends object>(
   options: BootstrapServerOptions<Manager>,
   { host, port, token }: { host: string; port: number; token: string },
   sessionManager: Manager,
+  logger: PlatformServices['logger'],
 ): WsRpcServer {
   const { tls, validateSessionCookie, onClientConnected, serverVersion, httpHandler, localListener } = options;
   return new WsRpcServer({
@@ -176,6 +177,7 @@ function createServer<Manager extends object>(
     httpHandler,
     localListener,
     serverId: options.serverId ?? 'headless',
+    onGuessing: (address) => logger.warn(`[bootstrap] Many wrong tokens from ${address}; refusals now wait`),
     onClientDisconnected(clientId) {
       cancelDeviceCodeSignIn(clientId);
       options.cleanupClientResources?.(clientId);

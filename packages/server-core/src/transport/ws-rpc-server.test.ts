@@ -115,7 +115,8 @@ describe('admission', () => {
   });
 
   it('answers who guesses tokens ever later, and the right token at once', async () => {
-    const server = await startServer(checks);
+    const onGuessing = vi.fn<(address: string) => void>();
+    const server = await startServer({ ...checks, onGuessing });
     const guess = async (token: string) => {
       const raw = await openRaw(server);
       raw.handshake({ token });
@@ -128,6 +129,7 @@ describe('admission', () => {
     expect(right.received[0]!.type).toBe('handshake_ack');
     expect(late.map(({ received }) => received.length)).toEqual([0, 0]);
     await late[0]!.next();
+    expect(onGuessing).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('127.0.0.1'));
   });
 
   it('closes a connection that says nothing, or speaks while its credentials are checked', async () => {

@@ -51,6 +51,8 @@ export interface WsRpcServerOptions extends AdmissionOptions {
   maxClients?: number;
   onClientConnected?: (client: ConnectedClientInfo) => void;
   onClientDisconnected?: (clientId: string) => void;
+  /** Somebody at this address tries one token after the other. */
+  onGuessing?: (address: string) => void;
   httpHandler?: RequestListener;
 }
 
@@ -64,7 +66,7 @@ export class WsRpcServer implements RpcServer {
   readonly #clients = new ClientRegistry();
   readonly #clientOfSocket = new WeakMap<WebSocket, ClientConnection>();
   readonly #heartbeats = new WeakMap<WebSocket, Heartbeat>();
-  readonly #guesses = new GuessBrake();
+  readonly #guesses: GuessBrake;
   readonly #calls: ClientCalls;
   readonly #listeners: SocketListener[] = [];
   #sharedListenerError: Error | undefined;
@@ -73,6 +75,7 @@ export class WsRpcServer implements RpcServer {
 
   constructor(options: WsRpcServerOptions = {}) {
     this.#options = options;
+    this.#guesses = new GuessBrake(options.onGuessing);
     this.#serverId = options.serverId ?? 'local';
     this.#calls = new ClientCalls(this.#serverId);
     this.#dispatcher.register(PIECE_CHANNEL, ({ clientId }, ...piece) => this.#takePiece(clientId, ...piece));

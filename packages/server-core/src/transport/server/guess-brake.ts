@@ -1,5 +1,4 @@
 import { isIPv6 } from 'node:net';
-import { createLogger } from '@velto/shared/utils/debug';
 
 /** People mistype, and a window with an old token tries again by itself. */
 const FREE_FAILURES = 10;
@@ -14,8 +13,6 @@ interface Failures {
   answeredAt: number;
 }
 
-const log = createLogger('ws-rpc-server');
-
 /** One network may give a machine any number of addresses that differ at their end. */
 const networkOf = (address: string): string =>
   isIPv6(address) && !address.startsWith('::') ? address.split(':', 4).join(':') : address;
@@ -26,6 +23,12 @@ const networkOf = (address: string): string =>
  */
 export class GuessBrake {
   readonly #failures = new Map<string, Failures>();
+  readonly #onGuessing: (address: string) => void;
+
+  /** `onGuessing` hears once of each address that begins to be slowed down. */
+  constructor(onGuessing: (address: string) => void = () => {}) {
+    this.#onGuessing = onGuessing;
+  }
 
   /** How long the refusal has to wait. */
   fail(address = '', now = Date.now()): number {
@@ -38,7 +41,7 @@ export class GuessBrake {
     this.#failures.delete(network);
     this.#failures.set(network, { count: count + 1, answeredAt: next });
     if (this.#failures.size > MAX_ADDRESSES) this.#failures.delete(this.#failures.keys().next().value!);
-    if (count === FREE_FAILURES) log.warn('Many wrong tokens; refusals now wait', { address });
+    if (count === FREE_FAILURES) this.#onGuessing(address);
     return next - now;
   }
 }
