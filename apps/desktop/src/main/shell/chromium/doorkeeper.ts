@@ -2,8 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Target } from './browser.ts';
 
 const LOOK_MS = 3000;
-/** Earlier, and who writes on while the page is only slow would write into the frame. */
-const SILENCE_MS = 3000;
+/** Earlier, and a page that is only slow would lose the focus: what is being renamed or chosen in it would close. */
+const SILENCE_MS = 5000;
 
 interface Key {
   key: string;
