@@ -1,4 +1,5 @@
 import { dirname } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { getDefaultLabelConfig } from '../labels/defaults.ts';
 import { getDefaultStatusConfig } from '../statuses/defaults.ts';
@@ -84,11 +85,16 @@ export function saveSettings(
   if (others.length > 0) forgetRemoved(others, text, shippedTexts(name));
 }
 
+/** On a network drive, git can take its time. */
+const LONGEST_WAIT_MS = 5000;
+
 /** The answer waits for git as well, since people may change the branch right after it. */
 function saveNew(root: string, name: WorkspaceFile, path: string, text: string): void {
   const save = () => saveTextFile(path, text);
   const saved = Promise.resolve(isAwaited() ? untilWritten(save) : save());
-  noteWrite(finishBeforeEnd(saved.then(() => makeWay(root, name, path))));
+  noteWrite(saved);
+  const isOutOfTheWay = finishBeforeEnd(saved.then(() => makeWay(root, name, path)));
+  noteWrite(Promise.race([isOutOfTheWay, wait(LONGEST_WAIT_MS, undefined, { ref: false })]));
 }
 
 /** What the user has removed would come back from the other places. */
