@@ -183,7 +183,6 @@ describe('"always allow"', () => {
     ['cargo build', 'cargo build --release'],
     ['mkdir a', 'mkdir release'],
     ['docker compose up -d', 'docker compose up -d'],
-    ['gh issue create --title a --body b', 'gh issue create --title "c d" --body "e"'],
     ['python3 a.py', 'python3 -m unittest -v'],
     ['uv run pytest', 'uv run ruff check .'],
     ['curl https://api.example/a', 'curl -s https://api.example/b | jq .'],
@@ -194,6 +193,7 @@ describe('"always allow"', () => {
   });
 
   it.each([
+    ['gh issue create --title a --body b', 'gh issue create --title a --body secret'],
     ['npm test', 'npm test; rm -rf ~'],
     ['npm test', 'npm test && make'],
     ['npm test', 'npm test | sh'],

@@ -8,7 +8,7 @@ const approvals = {
       name,
     ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
-  seenWith: () => new Set(['/a/.venv/bin/activate', 'docker compose up', 'gh pr create --title --body']),
+  seenWith: () => new Set(['/a/.venv/bin/activate', 'docker compose up', 'gh pr create --title a --body b']),
 };
 const place = {
   workingDirectory: '/a',
@@ -69,7 +69,8 @@ it.each([
   ['gh extension install .', false],
   ['gh repo clone a/b -- -c core.sshCommand=./a.sh', false],
   ['gh repo view a', true],
-  ["gh pr create --title a --body 'gh auth token'", true],
+  ['gh pr create --title a --body b', true],
+  ['gh pr create --title a --body secret', false],
   ['git switch -c next', true],
   ['git tag -a v1 -m a', true],
   ['git tag -d v1', false],

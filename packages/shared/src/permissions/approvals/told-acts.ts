@@ -80,10 +80,11 @@ function staysHere(line: string, folders: readonly string[]): boolean {
 
 /**
  * What a program is told to do, where that isn't known to stay in the project: "apply -auto-approve", "gist a.txt". Only
- * the program knows what that does, and on which computer, so the line is seen as it stands.
+ * the program knows what that does, and on which computer, so the line is seen as it stands, with the texts that others
+ * would only keep: "gh pr create --body secret".
  */
 export function actOf(program: SimpleCommand, folders: readonly string[]): string | undefined {
   const line = [commandBaseName(program.name), ...argumentsOf(program).map(({ value }) => value)].join(' ');
   const isOwn = OWN_SCRIPT.test(program.name) && !SENDS_OFF.test(line);
-  return isOwn || staysHere(line, folders) ? undefined : line;
+  return isOwn || staysHere(line, folders) ? undefined : program.text;
 }
