@@ -142,6 +142,7 @@ cat a.txt | terraform apply
 bun publish
 deno run npm:cowsay
 node scripts/deploy.js
+node node_modules/.bin/gist a.txt
 git gc --prune=now
 sed -i s/a/b/ .husky/pre-commit
 zip a.zip a.txt -TT ./run.sh
@@ -186,6 +187,7 @@ sed -i 's|/usr|/etc|g' a.txt
 pip install -e '.[dev]' -r requirements/dev.txt
 echo y | npm init
 npm install --no-audit
+node node_modules/.bin/jest src
 cat a.txt | tee b
 gcc -O2 -Wall -Isrc/include -o a a.c -lm
 git add .github/workflows/test.yml

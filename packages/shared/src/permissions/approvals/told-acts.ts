@@ -9,7 +9,7 @@ const either = (names: string) => `(?:${names.trim().split(/\s+/).join('|')})`;
 
 /** These run what the folder says that they are in, or are told of. */
 export const PROJECT_PROGRAMS = either(String.raw`
-  g?make ninja just task rake cmake ctest bazel mvnw? gradlew? sbt ant swift zig mix java dart flutter
+  g?make ninja just task rake cmake ctest bazel mvnw? gradlew? sbt ant swift zig mix java
   jest vitest mocha playwright eslint vite webpack rollup next nx turbo nodemon
   pytest py\.test unittest tox nox`);
 
@@ -30,6 +30,7 @@ const DAILY_ACTIONS: readonly string[] = [
     uninstall up update version why`)}`,
   `cargo ${either(`${INSTALLS} bench build check clean clippy doc fix fmt nextest remove run test tree update`)}`,
   `go ${either('build clean doc fmt generate list mod run(?!.*@) test tool vet work')}`,
+  `${either('dart flutter')} ${either('analyze build clean compile doctor fix format pub\\sget run test')}`,
   `dotnet ${either('build clean format new restore run test watch')}`,
   `${either(String.raw`pip[\d.]* uv poetry pdm pipenv composer bundle`)} ${either(`
     ${INSTALLS} audit check freeze list lock outdated remove show sync tree uninstall update venv`)}`,
@@ -46,8 +47,8 @@ const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S
 const SENDS_OFF =
   / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy)[\w:-]*(?: |$)/;
 
-/** As "./build.sh", and not what was installed in the project: ".venv/bin/aws". */
-const OWN_SCRIPT = /^(?!\/|.*(?:node_modules|(?:^|\/)\.\w)).*\//;
+/** What lies in the project, but isn't its own: ".venv/bin/aws". */
+const IS_INSTALLED = /node_modules\/|(?:^|\/)(?:\.\w|v?env\/)/;
 
 /** Behind these stands the program that is meant. Where the project has none of that name, npx and others fetch one. */
 const STARTS_OWN =
@@ -72,6 +73,10 @@ function staysHere(line: string, folders: readonly string[]): boolean {
   const [option = '', own = ''] = last > 0 ? [words[last - 1], words[last]] : [];
   // Behind "python3 -m" stands another program.
   if (/^-\w*m$/.test(option)) return staysHere(words.slice(last).join(' '), folders);
+  // "node node_modules/.bin/jest" is jest.
+  if (IS_INSTALLED.test(own)) {
+    return staysHere([commandBaseName(own).replace(/\.\w+$/, ''), ...words.slice(last + 1)].join(' '), folders);
+  }
   const isFile = (name: string) => folders.some((folder) => attempt(() => statSync(resolve(folder, name)).isFile()));
   const isOwnCode = last >= 0 && (!MERE_WORD.test(own) || isFile(own));
   const acts = isOwnCode ? words.with(last, own.replace(/\.\w+$/, '')).join(' ') : line;
@@ -85,6 +90,6 @@ function staysHere(line: string, folders: readonly string[]): boolean {
  */
 export function actOf(program: SimpleCommand, folders: readonly string[]): string | undefined {
   const line = [commandBaseName(program.name), ...argumentsOf(program).map(({ value }) => value)].join(' ');
-  const isOwn = OWN_SCRIPT.test(program.name) && !SENDS_OFF.test(line);
+  const isOwn = /^[^/].*\//.test(program.name) && !IS_INSTALLED.test(program.name) && !SENDS_OFF.test(line);
   return isOwn || staysHere(line, folders) ? undefined : program.text;
 }
