@@ -9,7 +9,7 @@ const either = (names: string) => `(?:${names.trim().split(/\s+/).join('|')})`;
 
 /** These run what the folder says that they are in, or are told of. */
 export const PROJECT_PROGRAMS = either(String.raw`
-  g?make ninja just task rake cmake ctest bazel mvnw? gradlew? sbt ant swift zig mix java
+  g?make ninja just task rake cmake ctest bazel mvnw? gradlew? sbt ant swift zig java
   jest vitest mocha playwright eslint vite webpack rollup next nx turbo nodemon
   pytest py\.test unittest tox nox`);
 
@@ -28,9 +28,10 @@ const DAILY_ACTIONS: readonly string[] = [
   `${either('npm pnpm yarn bun')}(?!.* (?:-g|--global|--location\\S*)(?: |$)) ${either(`
     ${INSTALLS} audit build check ci dev format lint list ls outdated pack rebuild remove run(?!\\senv\\b) start t test typecheck
     uninstall up update version why`)}`,
-  `cargo ${either(`${INSTALLS} bench build check clean clippy doc fix fmt nextest remove run test tree update`)}`,
+  `cargo ${either('bench build check clean clippy doc fix fmt nextest remove run test tree update')}`,
   `go ${either('build clean doc fmt generate list mod run(?!.*@) test tool vet work')}`,
   `${either('dart flutter')} ${either('analyze build clean compile doctor fix format pub\\sget run test')}`,
+  `mix ${either('compile deps.get format phx.server run test')}`,
   `dotnet ${either('build clean format new restore run test watch')}`,
   `${either(String.raw`pip[\d.]* uv poetry pdm pipenv composer bundle`)} ${either(`
     ${INSTALLS} audit check freeze list lock outdated remove show sync tree uninstall update venv`)}`,

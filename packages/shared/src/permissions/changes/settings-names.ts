@@ -4,7 +4,7 @@ const PLAIN_HIDDEN = new RegExp(
     String.raw`git(?:attributes|keep|modules)?|velto-workspace|\w+ignore|editorconfig|env(?:\..*)?|DS_Store|changeset`,
     String.raw`(?:babel|browserslist|commitlint|eslint|lintstaged|markdownlint|mocha|nyc|prettier|stylelint|swc)rc(?:\..*)?`,
     String.raw`nvmrc|tool-versions|[\w-]+-version|storybook|\w+[_-]?cache|coverage(?:\..*)?|nyc_output|tox|nox|venv|eggs`,
-    'next|nuxt|output|svelte-kit|astro|angular|expo|nx|turbo|vite|yarn|npm|pnpm-store|pnp|gradle|dart_tool|build',
+    'next|nuxt|output|svelte-kit|astro|angular|expo|nx|turbo|vite|yarn|npm|pnpm(?:-store)?|pnp|bin|gradle|dart_tool|build',
     // An ending alone, as in "--ext .ts", and the folder itself, as in "pip install -e .[dev]".
     String.raw`\[.*`,
     '[cm]?[jt]sx?|vue|svelte|py|go|rs|rb|css|html?|json|mdx?|ya?ml|txt',
