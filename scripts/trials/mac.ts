@@ -1,5 +1,6 @@
 import assert from 'node:assert/strict';
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
@@ -20,6 +21,11 @@ const END_MS = 30_000;
  */
 export default async function run(): Promise<string[]> {
   if (!existsSync('/usr/bin/zsh') && canInstall()) install('zsh');
+  // The way to the folder for temporary files leads through a link there.
+  const place = mkdtempSync(join(tmpdir(), 'velto-mac-'));
+  mkdirSync(join(place, 'private'));
+  symlinkSync('private', join(place, 'tmp'));
+  process.env.TMPDIR = join(place, 'tmp');
   const env: Record<string, string> = { SHELL: '/usr/bin/zsh', TERM: 'xterm', MAC_OPTIONS: AS_MAC };
   const desktop: Desktop = new Desktop({
     command: [process.execPath, TERMINAL],
@@ -54,6 +60,7 @@ export default async function run(): Promise<string[]> {
     throw error;
   } finally {
     await desktop.dispose();
+    rmSync(place, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
   }
 }
 

@@ -1,10 +1,11 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { readAutomationHistory } from '@velto/shared/automations/history/store';
 import type { PermissionMode } from '@velto/shared/permissions/mode-types';
+import { logPlaceOf } from '@velto/shared/workspaces/git-ignore';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
-import { afterEach, beforeEach, expect, it } from 'vitest';
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { saveFlow } from '../../flows/editing.ts';
 import { startEngine, type TestEngine } from '../engine-fixture.ts';
 
@@ -50,6 +51,8 @@ async function started(
   own = (await manager.createSession(workspaceId, { name: 'Own', permissionMode: mode, labels: ['mine'] })).id;
   await manager.warmSession(own);
   await manager.flushAllSessions();
+  // On a slow disk an automation that is made now would hear of the chat's own label.
+  await vi.waitFor(() => expect(readFileSync(logPlaceOf(root, 'events.jsonl'), 'utf8')).toContain('LabelAdd'));
   const automations = { [event]: [automation, COPYING], ExternalEvent: [OUTSIDE] };
   const settings = { maxAutomationDepth: 3 };
   writeFileSync(join(root, 'automations.json'), JSON.stringify({ version: 2, settings, automations }));
