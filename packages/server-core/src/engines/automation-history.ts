@@ -20,9 +20,9 @@ export async function readOutcomes(
 ): Promise<AutomationHistoryEntry[]> {
   const open = new Set<StoredHistoryEntry>(listOpenRuns(workspace.rootPath));
   const entries = [...readAutomationHistory(workspace.rootPath), ...open].filter(({ id }) => id === automationId);
-  // One that a crash has cut off is written down only at the next start.
+  // One that a crash has cut off is written down only at the next start. What is still going on comes first.
   const shown = latestOfEach(entries)
-    .toSorted((a, b) => b.ts - a.ts)
+    .toSorted((a, b) => Number(open.has(b)) - Number(open.has(a)) || b.ts - a.ts)
     .slice(0, count);
   return Promise.all(
     shown.map(async (entry) => {
