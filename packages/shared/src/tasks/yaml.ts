@@ -1,9 +1,13 @@
-import { parse, stringify, YAMLParseError } from 'yaml';
+import { lazyModule } from '../utils/lazy-module.ts';
 import { messageOf } from '../utils/message-of.ts';
+
+// Every window asks for runs as it opens, and most workspaces have no task or flow that would have to be read.
+const loadYaml = lazyModule<typeof import('yaml')>('yaml');
 
 type YamlReading = { ok: true; value: unknown } | { ok: false; error: string; line?: number };
 
 export function readYaml(text: string): YamlReading {
+  const { parse, YAMLParseError } = loadYaml();
   try {
     const value = parse(text.replace(/^\uFEFF/, ''), { logLevel: 'error' });
     return containsItself(value) ? { ok: false, error: 'Invalid YAML: a value contains itself' } : { ok: true, value };
@@ -21,4 +25,4 @@ function containsItself(value: unknown, around: readonly unknown[] = []): boolea
   return Object.values(value).some((part) => containsItself(part, inside));
 }
 
-export const writeYaml = (value: unknown): string => stringify(value, { lineWidth: 100 });
+export const writeYaml = (value: unknown): string => loadYaml().stringify(value, { lineWidth: 100 });

@@ -1,9 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
+import { providerTypeToAgentProvider } from '@velto/shared/agent/backend/capabilities';
 import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import type { BackendContext } from '@velto/shared/agent/backend/factory';
 import { unregisterSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { isConnectionAuthenticated } from '@velto/shared/auth/state';
 import { resetManagedAnthropicAuthEnvVars } from '@velto/shared/config/llm/auth-env';
+import { getLlmConnections } from '@velto/shared/config/llm/llm-connection-store';
 import { toCustomModel } from '@velto/shared/config/llm/llm-connections';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
 import { resetSummarizationClient } from '@velto/shared/utils/summarize';
@@ -277,10 +279,11 @@ export class AgentRuntime {
     }
   }
 
-  /** Loads ahead what every agent needs: with the first message, it would hold up the first answer. */
+  /** Loads ahead what the agents need: with the first message, it would hold up the first answer. */
   async preload(): Promise<void> {
     const { loadSdk } = await loadBackends();
-    loadSdk();
+    const providers = getLlmConnections().map(({ providerType }) => providerTypeToAgentProvider(providerType));
+    if (providers.includes('anthropic')) loadSdk();
   }
 
   /** Builds the agent before the first message, so that the first answer comes sooner. Never fails. */

@@ -1,9 +1,14 @@
 import type { McpSdkServerConfigWithInstance } from '@anthropic-ai/claude-agent-sdk';
-import { Server } from '@modelcontextprotocol/sdk/server/index.js';
-import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { failedWith } from '@velto/core/refusal';
+import { lazyModule } from '../../utils/lazy-module.ts';
 import type { SourcePool } from '../backend/types.ts';
 import { toInputSchema } from './tools/input-schema.ts';
+
+// Two hundred modules, for chats with sources only.
+const loadServer = lazyModule<typeof import('@modelcontextprotocol/sdk/server/index.js')>(
+  '@modelcontextprotocol/sdk/server/index.js',
+);
+const loadTypes = lazyModule<typeof import('@modelcontextprotocol/sdk/types.js')>('@modelcontextprotocol/sdk/types.js');
 
 /** One in-process server per connected source; its tools run through the session's pool. */
 export function createSourceProxyServers(pool: SourcePool): Record<string, McpSdkServerConfigWithInstance> {
@@ -20,6 +25,8 @@ function proxyServer(
   slug: string,
   tools: ReturnType<SourcePool['getTools']>,
 ): McpSdkServerConfigWithInstance {
+  const { Server } = loadServer();
+  const { CallToolRequestSchema, ListToolsRequestSchema } = loadTypes();
   const name = `source-proxy-${slug}`;
   const server = new Server({ name, version: '1.0.0' }, { capabilities: { tools: {} } });
   server.setRequestHandler(ListToolsRequestSchema, () => ({
