@@ -51,6 +51,8 @@ interface AttachedEvent {
 
 const START_ATTEMPTS = 15;
 const START_TIMEOUT = 30_000;
+/** A busy machine takes seconds for it. */
+const END_TIMEOUT = 20_000;
 
 /** A running browser: its process, its connection and its page targets. */
 export class Browser {
@@ -92,10 +94,10 @@ export class Browser {
     };
   }
 
-  /** Ends the browser in its own order, so that what pages stored is on the disk. */
+  /** Ends the browser in its own order: it writes only then what pages have stored in the last minutes. */
   async close(): Promise<void> {
     this.send('Browser.close').catch(() => {});
-    const ended = await Promise.race([this.#exited.then(() => true), delay(3000, false, { ref: false })]);
+    const ended = await Promise.race([this.#exited.then(() => true), delay(END_TIMEOUT, false, { ref: false })]);
     if (!ended) this.#process.kill();
     await this.#exited;
   }

@@ -19,11 +19,8 @@ const html = `<!doctype html><link rel="icon" href="data:,"><title>own title</ti
   <a id="away" href="https://example.com/away">away</a><a id="blank" target="_blank" href="https://example.com/new">new</a>
   <img id="image" src="picture://one"><input id="field">`;
 
-beforeAll(async () => {
-  mkdirSync(join(folder, 'pages'));
-  writeFileSync(join(folder, 'pages', 'index.html'), html);
-  server = await startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
-  shell = new ChromiumShell({
+const makeShell = () =>
+  new ChromiumShell({
     executable: process.env.VELTO_BROWSER || 'chromium',
     folder,
     startUrl: `${server.origin}/start.html`,
@@ -35,6 +32,12 @@ beforeAll(async () => {
     log: (_level, ...values) => console.error(...values),
     exit,
   });
+
+beforeAll(async () => {
+  mkdirSync(join(folder, 'pages'));
+  writeFileSync(join(folder, 'pages', 'index.html'), html);
+  server = await startPageServer({ folder: join(folder, 'pages'), portFile: join(folder, 'port') });
+  shell = makeShell();
   shell.serveImages('picture', async () => ({
     type: 'image/svg+xml',
     data: Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>'),
@@ -80,10 +83,10 @@ const nextEvent = (page: Page, event: Parameters<Page['on']>[0]) =>
   });
 
 /** The browser is our own child process, so this finds no other one. */
-function killBrowser(): void {
+function signalBrowser(signal: NodeJS.Signals): void {
   const listed = execFileSync('ps', ['-o', 'pid=,args=', '--ppid', String(process.pid)], { encoding: 'utf8' });
   const line = listed.split('\n').find((text) => text.includes(`--user-data-dir=${join(folder, 'app')}`));
-  process.kill(Number.parseInt(line!, 10), 'SIGKILL');
+  process.kill(Number.parseInt(line!, 10), signal);
 }
 
 it("signs a pane in at the user's proxy", async () => {
@@ -265,7 +268,7 @@ describe('a window in the real browser', () => {
     await vi.waitFor(async () => expect(await evaluate(page, 'outerWidth')).toBe(640));
     const crashed = nextEvent(page, 'crashed');
     const loaded = nextEvent(page, 'loaded');
-    killBrowser();
+    signalBrowser('SIGKILL');
     await Promise.all([crashed, loaded]);
     expect(await evaluate(page, 'bridgeOf')).toBe(page.id);
     await vi.waitFor(async () => expect(await evaluate(page, 'outerWidth')).toBe(640));
@@ -301,6 +304,18 @@ describe('a window in the real browser', () => {
     await closed;
     const page = await open();
     expect(await evaluate(page, 'bridgeOf')).toBe(page.id);
+  });
+
+  it('keeps what its page stored last although a busy machine takes long to end the browser', async () => {
+    const [page] = shell.pages() as [Page];
+    await evaluate(page, `localStorage.setItem('last', 'kept')`);
+    shell.on('before-quit', () => {
+      signalBrowser('SIGSTOP');
+      setTimeout(signalBrowser, 3500, 'SIGCONT');
+    });
+    await shell.quit();
+    shell = makeShell();
+    expect(await evaluate(await open(), `localStorage.getItem('last')`)).toBe('kept');
   });
 
   it('waits for what must be saved before it quits', async () => {
