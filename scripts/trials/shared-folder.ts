@@ -60,6 +60,9 @@ async function changeCards(on: Computer, change: (canvas: AirCanvas) => AirCanva
 const cardOf = (id: string, prompt: string) =>
   ({ id, prompt, x: 0, y: 0, enabled: true, status: 'idle', createdAt: 0 }) as const;
 
+const flowOf = (id: string, title: string) =>
+  JSON.stringify({ id, title, description: 'Test', steps: [{ id: 'a', prompt: 'Rest' }] });
+
 const LISTS: Record<string, List> = {
   labels: {
     read: (on) => on.ask('labels:list'),
@@ -111,6 +114,32 @@ const LISTS: Record<string, List> = {
     add: (on, name) => idOf(on.ask('colleagues:create', { name, role: 'Tester' })),
     rename: (on, id, name) => on.ask('colleagues:update', id, { name }),
     remove: (on, id) => on.ask('colleagues:delete', id),
+  },
+  skills: {
+    read: async (on) =>
+      (await on.ask<{ slug: string; metadata: Thing }[]>('skills:get')).map(({ slug, metadata }) => ({
+        id: slug,
+        name: metadata.name,
+      })),
+    async add(on, name) {
+      const { slug } = await on.ask<{ slug: string }>('skills:create', name, { name, description: 'Test' }, 'Rest');
+      return slug;
+    },
+    rename: (on, id, name) => on.ask('skills:rename', id, name),
+    remove: (on, id) => on.ask('skills:delete', id),
+  },
+  flows: {
+    read: async (on) =>
+      (await on.ask<{ slug: string; title: string }[]>('flows:list')).map(({ slug, title }) => ({
+        id: slug,
+        name: title,
+      })),
+    async add(on, name) {
+      await on.ask('flows:save', { yaml: flowOf(name, name), isNew: true });
+      return name;
+    },
+    rename: (on, id, name) => on.ask('flows:save', { yaml: flowOf(id, name) }),
+    remove: (on, id) => on.ask('flows:delete', id),
   },
   cards: {
     async read(on) {
