@@ -188,7 +188,8 @@ export const changeTogether = (ms: number): Promise<Map<string, number>> =>
 async function changeUntil(end: number, on: Computer, list: List, kept: Map<string, string>): Promise<number> {
   const own: string[] = [];
   let count = 0;
-  for (let number = 1; Date.now() < end; number++, count++) {
+  // A busy machine may need all the time for the first.
+  for (let number = 1; number <= 2 || Date.now() < end; number++, count++) {
     const name = `${on.name}-${number}`;
     const id = await list.add(on, name);
     if (kept.has(id)) throw new Error(`Two things were given the id ${id}`);
