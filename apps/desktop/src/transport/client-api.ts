@@ -49,7 +49,7 @@ export interface SystemWarnings {
   /** Damaged files whose projects or colleagues are missing from the lists. */
   passedOverFiles?: readonly string[];
   /** Files with a slip of which something holds all the same. */
-  fileSlips?: readonly { path: string; spoils: 'rules' | 'automations' | 'some'; names?: string }[];
+  fileSlips?: readonly { path: string; spoils: 'rules' | 'automations' | 'some' | 'copies'; names?: string }[];
   /** Why other machines can't connect to this one's server, although the user wants them to. */
   sharingProblem?: { message: string; since: number };
 }

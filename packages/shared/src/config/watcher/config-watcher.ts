@@ -25,6 +25,7 @@ import { debug } from '../../utils/debug.ts';
 import { expandPath } from '../../utils/paths.ts';
 import { perf } from '../../utils/perf.ts';
 import { hideFromGit } from '../../workspaces/git-ignore.ts';
+import { noteConflictCopies } from '../../workspaces/conflict-copies.ts';
 import { listRecords } from '../../workspaces/records.ts';
 import {
   getWorkspacePath,
@@ -49,6 +50,8 @@ export type { ConfigWatcherCallbacks } from './callbacks.ts';
 const SESSION_META_DEBOUNCE_MS = process.platform === 'win32' ? 300 : DEBOUNCE_MS;
 
 const LOOK_AGAIN_MS = 3000;
+/** There can be thousands of folders to look into, and the window is starting. */
+const CONFLICTS_AFTER_MS = 2000;
 
 /** Workspace folder to the id of the watcher that last started on it. */
 const activeWatchers = new Map<string, string>();
@@ -115,6 +118,7 @@ export class ConfigWatcher {
     this.#skills.scan();
     span.mark('scanSkills');
     this.#debouncer.schedule('read-permissions', () => this.#readPermissions());
+    this.#debouncer.schedule('conflict-copies', () => void noteConflictCopies(this.#workspaceDir), CONFLICTS_AFTER_MS);
     span.end();
   }
 

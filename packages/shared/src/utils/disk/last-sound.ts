@@ -48,8 +48,8 @@ export function forgetSoundBelow(folder: string): void {
 /** A slip in a file of which something holds all the same, for the user to hear of it. */
 export interface FileSlip {
   path: string;
-  /** What it spoils: all rules that allow, all automations, or those that are named. */
-  spoils: 'rules' | 'automations' | 'some';
+  /** All rules that allow, all automations, or those that are named; or the named files hold another computer's changes. */
+  spoils: 'rules' | 'automations' | 'some' | 'copies';
   names?: string;
 }
 
@@ -57,7 +57,8 @@ const slips = new Map<string, FileSlip & { stamp: string }>();
 
 export function noteSlip(slip: FileSlip): void {
   slips.set(slip.path, { ...slip, stamp: stampOfFile(slip.path) });
-  console.warn(`[storage] ${slip.path} has a mistake: ${slip.names ?? 'what it said before holds as far as it can'}`);
+  const problem = slip.spoils === 'copies' ? 'is not read, as it is the version of another computer' : 'has a mistake';
+  console.warn(`[storage] ${slip.path} ${problem}: ${slip.names ?? 'what it said before holds as far as it can'}`);
 }
 
 /** Without those that have been edited or removed since. */

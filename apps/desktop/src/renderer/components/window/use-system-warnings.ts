@@ -24,6 +24,7 @@ const SLIPS = {
   rules: 'toast.fileSlipRules',
   automations: 'toast.fileSlipAutomations',
   some: 'toast.fileSlipSome',
+  copies: 'toast.otherVersionsDesc',
 } as const;
 
 function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
@@ -48,8 +49,10 @@ function listNotices(warnings: SystemWarnings, t: TFunction): Notice[] {
     });
   }
   for (const { path, spoils, names } of warnings.fileSlips ?? []) {
+    const isCopy = spoils === 'copies';
     notices.push({
-      title: t('toast.fileSlip', { name: path.split(/[\\/]/).slice(-2).join('/') }),
+      ...(isCopy && { id: path }),
+      title: isCopy ? t('toast.otherVersions') : t('toast.fileSlip', { name: path.split(/[\\/]/).slice(-2).join('/') }),
       description: t(SLIPS[spoils], { path, names }),
       action: { label: t('toast.showFile'), run: () => desktopApi().showInFolder(path) },
     });
