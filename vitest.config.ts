@@ -24,8 +24,8 @@ const patient = {
   env: { VELTO_TEST_PATIENCE: '60000' },
 };
 
-/** Whoever starts programs also waits for them. With only one worker for each processor, a fifth of their time is unused. */
-const maxWorkers = Math.ceil(availableParallelism() * 1.25);
+/** By itself Vitest leaves a processor free, and the thousands of small tests never use it. */
+const maxWorkers = availableParallelism();
 
 export default defineConfig({
   test: {
