@@ -5,6 +5,7 @@ import { createAirHistoryEntry, createFlowHistoryEntry } from '@velto/shared/aut
 import { INTERRUPTED, openRun } from '@velto/shared/automations/history/open-runs';
 import { readAutomationHistory, recordHistory } from '@velto/shared/automations/history/store';
 import { newFlowRunId } from '@velto/shared/flows/run-storage';
+import type { SessionTrigger } from '@velto/shared/protocol/sessions';
 import { type EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import { runAirGroupById } from '../air/runs/group-runs.ts';
 import { getWorkspaceOrThrow } from '../domain/workspaces.ts';
@@ -139,11 +140,26 @@ function isListedAsSkipped(root: string, matcherId: string, group: string): bool
   return last?.state === 'skipped';
 }
 
-async function runAirGroup(
-  { prompts, air }: Engine,
-  { workspaceId, workspaceRootPath: root, maxDepth }: AutomationPlace,
-  { canvas: canvasId, group, matcherId, automationName, event, sourceSessionId }: PendingAirGroupRun,
+function runAirGroup(
+  engine: Engine,
+  place: AutomationPlace,
+  { automationName, event, sourceSessionId, ...frame }: PendingAirGroupRun,
   ahead: Promise<void>[],
+): Promise<void> {
+  return runFrame(engine, place, frame, async () => {
+    await Promise.all(ahead);
+    const depth = engine.prompts.requireDepth({ sourceSessionId, maxDepth: place.maxDepth });
+    return { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
+  });
+}
+
+/** Writes down what becomes of it. `onRefusal` is told at once why it could not even begin. */
+export async function runFrame(
+  { air }: Pick<Engine, 'air'>,
+  { workspaceId, workspaceRootPath: root }: Pick<AutomationPlace, 'workspaceId' | 'workspaceRootPath'>,
+  { canvas: canvasId, group, matcherId }: Pick<PendingAirGroupRun, 'canvas' | 'group' | 'matcherId'>,
+  prepare: () => Promise<SessionTrigger | undefined>,
+  onRefusal?: (reason: unknown) => void,
 ): Promise<void> {
   let error: EngineText | undefined;
   const of = { canvas: canvasId, group };
@@ -151,12 +167,7 @@ async function runAirGroup(
   const close = matcherId ? openRun(root, createAirHistoryEntry({ ...cutOff, matcherId })) : undefined;
   try {
     const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId };
-    const run = async () => {
-      await Promise.all(ahead);
-      const depth = prompts.requireDepth({ sourceSessionId, maxDepth });
-      const triggeredBy = { automationName, timestamp: Date.now(), event, depth, sourceSessionId };
-      return runAirGroupById(air, place, group, triggeredBy);
-    };
+    const run = async () => runAirGroupById(air, place, group, await prepare());
     const { ran, failed, isStopped } = await air.openFrames.during(place, { frameId: group, blockIds: [] }, run);
     sessionLogger().info(`[Automations] Air group ${group} ran ${ran} blocks, and failed at ${failed.length}:`, failed);
     // Nobody knows a frame or a block by its id.
@@ -164,6 +175,7 @@ async function runAirGroup(
     else if (isStopped) error = INTERRUPTED;
   } catch (failure) {
     if (failure instanceof AutomationDepthError) return sessionLogger().info(`[Automations] ${failure.message}`);
+    onRefusal?.(failure);
     error = say('engine.air.frameNotRun', { reason: reasonOf(failure) });
   } finally {
     await close?.();

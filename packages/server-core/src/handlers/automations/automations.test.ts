@@ -143,23 +143,35 @@ it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async
   await until(() => expect(history()).toMatchObject([{ ok: false, error, said }]));
   const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one');
   const [entry] = await shown();
-  expect(entry).toMatchObject({ ok: false, state: 'interrupted' });
+  expect(entry).toMatchObject({ ok: false, state: how === 'stop' ? 'stopped' : 'interrupted' });
   await manager().sendMessage(entry!.sessionId!, 'Go on');
   await until(async () => expect(await shown()).toMatchObject([{ ok: true }]));
 });
 
-it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failure: %s', async (type) => {
-  const { air } = manager();
+/** A canvas whose frame "g" has one card. */
+function frameWith(prompt: string) {
   const canvas = createCanvas(root(), '');
-  const card = { id: 'a', prompt: 'Hang', x: 0, y: 0, enabled: true, status: 'idle', createdAt: 0 } as const;
+  const card = { id: 'a', prompt, x: 0, y: 0, enabled: true, status: 'idle', createdAt: 0 } as const;
   const frames = [{ id: 'g', blockIds: ['a'], createdAt: 0 }];
-  air.canvases.save(
-    { workspace: manager().getWorkspaces()[0]!, canvasId: canvas.id },
-    { ...canvas, blocks: [card], frames },
-  );
+  const place = { workspace: manager().getWorkspaces()[0]!, canvasId: canvas.id };
+  manager().air.canvases.save(place, { ...canvas, blocks: [card], frames });
+  return { type: 'air', canvas: canvas.id, group: 'g' };
+}
+
+it('shows a tried frame as running, and then what became of it', async () => {
+  const payload = { workspaceId: handlers.engine.workspaceId, automationId: 'one', actions: [frameWith('Fail')] };
+  const shown = () => call<AutomationHistoryEntry[]>('automations:getHistory', 'one');
+  expect(await handlers.call('automations:test', payload)).toMatchObject({ actions: [{ success: true }] });
+  expect(await shown()).toMatchObject([{ state: 'running' }]);
+  await until(async () => expect(await shown()).toMatchObject([{ ok: false, error: expect.any(String) }]));
+  const lost = { ...payload, actions: [{ ...payload.actions[0]!, group: 'gone' }] };
+  expect(await handlers.call('automations:test', lost)).toMatchObject({ actions: [{ success: false }] });
+});
+
+it.each(['flow', 'air'] as const)('records a run that a crash cut off as a failure: %s', async (type) => {
   const yaml = JSON.stringify({ id: 'f', title: 'F', description: '', steps: [{ id: 'a', prompt: 'Hang' }] });
   await call('flows:save', { yaml, isNew: true });
-  const target = { flow: { flow: 'f', wait: true }, air: { canvas: canvas.id, group: 'g' } }[type];
+  const target = { flow: { flow: 'f', wait: true }, air: frameWith('Hang') }[type];
   await automate('FlagChange', { actions: [{ type, ...target }] });
   await manager().flagSession((await manager().createSession(handlers.engine.workspaceId)).id);
   await until(() => expect(handlers.engine.agents[0]?.calls).toContain('chat Hang'));

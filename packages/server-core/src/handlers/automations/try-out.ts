@@ -28,8 +28,7 @@ import type {
   WebhookResult,
 } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { runAirGroupById } from '../../air/runs/group-runs.ts';
-import { invokeAutomationFlow } from '../../engines/automation-runs.ts';
+import { invokeAutomationFlow, runFrame } from '../../engines/automation-runs.ts';
 import type { SessionOperations } from '../deps.ts';
 
 /** The window gives up on the whole call after 30 seconds. */
@@ -147,10 +146,14 @@ async function testFlow(test: Test, { flow, params }: FlowAction): Promise<TestA
 }
 
 /** Only a refusal is waited for, which comes at once. How the blocks fare is seen on the canvas. */
-async function testFrame(test: Test, { canvas: canvasId, group }: AirGroupAction): Promise<TestActionOutcome> {
-  const { sessionManager, workspace } = test;
+async function testFrame(test: Test, { canvas, group }: AirGroupAction): Promise<TestActionOutcome> {
+  const { sessionManager, workspace, payload } = test;
+  const place = { workspaceId: workspace.id, workspaceRootPath: workspace.rootPath };
+  const frame = { canvas, group, matcherId: payload.automationId };
+  const refused = Promise.withResolvers<never>();
   try {
-    await Promise.race([runAirGroupById(sessionManager.air, { workspace, canvasId }, group), nextTurn()]);
+    void runFrame(sessionManager.engine, place, frame, async () => undefined, refused.reject);
+    await Promise.race([refused.promise, nextTurn()]);
     return { type: 'air', success: true };
   } catch (failure) {
     return { type: 'air', success: false, ...tell({ stderr: reasonOf(failure) }) };

@@ -136,19 +136,23 @@ export function resolveAutomationMentions(
 type WithPrompts = Engine & { prompts: PromptSessions };
 
 const ASKED = say('engine.automation.asked');
+/** By its user, and not by a quit or a crash. */
+const STOPPED = say('engine.automation.interrupted');
 
 function stateAfter(failure: EngineText | undefined): AutomationRunState | undefined {
   if (failure === ASKED) return 'waiting';
+  if (failure === STOPPED) return 'stopped';
   return failure === INTERRUPTED ? 'interrupted' : undefined;
 }
 
 /** How the chat of a run stands that had not come to its end: its user may have had it go on. */
 export function outcomeNow(engine: Engine, sessionId: string, known: AutomationRunState | undefined) {
   const session = engine.sessions.get(sessionId);
-  if (!session) return known === 'interrupted' ? {} : ({ state: 'forgotten' } as const);
+  const wasCutShort = known === 'interrupted' || known === 'stopped';
+  if (!session) return wasCutShort ? {} : ({ state: 'forgotten' } as const);
   engine.history.ensureLoaded(session);
   const hasGoneOn = session.messages.filter(({ role }) => role === 'user').length > 1;
-  if (known === 'interrupted' && !hasGoneOn) return {};
+  if (wasCutShort && !hasGoneOn) return {};
   const isAsking = engine.permissions.getOpen(session).length > 0;
   const error = isAsking ? ASKED : session.isProcessing ? undefined : failureOfTurn(engine, sessionId);
   const state = session.isProcessing && !isAsking ? 'running' : stateAfter(error);
@@ -199,7 +203,7 @@ export async function runPrompt(
   });
   const stopListening = engine.completion.add((end) => {
     if (end.sessionId !== sessionId) return;
-    error = end.reason === 'interrupted' || end.reason === 'timeout' ? INTERRUPTED : undefined;
+    error = end.reason === 'interrupted' || end.reason === 'timeout' ? STOPPED : undefined;
   });
   try {
     const started = await engine.prompts.execute({ ...input, onCreated });
