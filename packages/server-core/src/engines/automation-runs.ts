@@ -98,11 +98,12 @@ export async function runFlow(
   if (matcherId) await recordHistory(root, createFlowHistoryEntry({ ...outcome, matcherId, flow }));
 }
 
-const BUSY = say('engine.air.frameBusy');
+export const BUSY = say('engine.air.frameBusy');
+
+type Frame = Pick<PendingAirGroupRun, 'canvas' | 'group'>;
 
 /** Begun anew beside its last run, a frame would do the first steps again, and pay for them, at every tick. */
-function isToBeSkipped({ air }: Engine, workspaceId: string, run: PendingAirGroupRun): boolean {
-  if (run.event !== 'SchedulerTick') return false;
+export function isFrameOpen({ air }: Pick<Engine, 'air'>, workspaceId: string, run: Frame): boolean {
   try {
     const place = { workspace: getWorkspaceOrThrow(workspaceId), canvasId: run.canvas };
     const frame = air.canvases.load(place).frames?.find(({ id }) => id === run.group);
@@ -118,7 +119,9 @@ function isToBeSkipped({ air }: Engine, workspaceId: string, run: PendingAirGrou
  */
 export async function runAirGroups(engine: Engine, place: AutomationPlace, runs: PendingAirGroupRun[]): Promise<void> {
   const started: { run: PendingAirGroupRun; ended: Promise<void> }[] = [];
-  const skipped = new Set(runs.filter((run) => isToBeSkipped(engine, place.workspaceId, run)));
+  const skipped = new Set(
+    runs.filter((run) => run.event === 'SchedulerTick' && isFrameOpen(engine, place.workspaceId, run)),
+  );
   for (const { matcherId, canvas, group } of skipped) {
     sessionLogger().info(`[Automations] Air group ${group}: ${BUSY}`);
     const entry = { ok: false, state: 'skipped', canvas, group, ...tell({ error: BUSY }) } as const;
@@ -157,7 +160,7 @@ function runAirGroup(
 export async function runFrame(
   { air }: Pick<Engine, 'air'>,
   { workspaceId, workspaceRootPath: root }: Pick<AutomationPlace, 'workspaceId' | 'workspaceRootPath'>,
-  { canvas: canvasId, group, matcherId }: Pick<PendingAirGroupRun, 'canvas' | 'group' | 'matcherId'>,
+  { canvas: canvasId, group, matcherId }: Frame & Pick<PendingAirGroupRun, 'matcherId'>,
   prepare: () => Promise<SessionTrigger | undefined>,
   onRefusal?: (reason: unknown) => void,
 ): Promise<void> {

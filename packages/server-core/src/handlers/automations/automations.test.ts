@@ -130,6 +130,9 @@ it('records a run that waits for its user as that, until it ends', async () => {
   const ended = expect.objectContaining({ ok: true, sessionId });
   await until(() => expect(history().filter((entry) => entry.sessionId === sessionId)).toHaveLength(2));
   expect(await shown()).toEqual([ended, expect.objectContaining(asked)]);
+  const { sessionId: asking = '' } = (await shown())[1]!;
+  await manager().cancelProcessing(asking);
+  expect((await shown())[1]).toMatchObject({ ok: false, state: 'stopped' });
 });
 
 it.each(['stop', 'quit'])('records a turn that a %s cut off as a failure', async (how) => {

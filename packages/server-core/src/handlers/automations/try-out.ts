@@ -28,7 +28,7 @@ import type {
   WebhookResult,
 } from '@velto/shared/protocol/automations';
 import { isRecord } from '@velto/shared/utils/is-record';
-import { invokeAutomationFlow, runFrame } from '../../engines/automation-runs.ts';
+import { BUSY, invokeAutomationFlow, isFrameOpen, runFrame } from '../../engines/automation-runs.ts';
 import type { SessionOperations } from '../deps.ts';
 
 /** The window gives up on the whole call after 30 seconds. */
@@ -151,6 +151,8 @@ async function testFrame(test: Test, { canvas, group }: AirGroupAction): Promise
   const place = { workspaceId: workspace.id, workspaceRootPath: workspace.rootPath };
   const frame = { canvas, group, matcherId: payload.automationId };
   const refused = Promise.withResolvers<never>();
+  if (isFrameOpen(sessionManager.engine, workspace.id, frame))
+    return { type: 'air', success: false, ...tell({ stderr: BUSY }) };
   try {
     void runFrame(sessionManager.engine, place, frame, async () => undefined, refused.reject);
     await Promise.race([refused.promise, nextTurn()]);

@@ -1,10 +1,12 @@
 import type { BackgroundEvent } from '@velto/shared/agent/backend/types';
 import { tell } from '@velto/shared/i18n/say';
+import { DEFAULT_TOKEN_USAGE } from '@velto/shared/sessions/types';
 import type { SessionAgent } from '../agent.ts';
 import { modeChangedByAgent } from '../requests/permission-modes.ts';
 import { agentLogger, sessionLogger } from '../runtime-hooks.ts';
 import { applyAgentEvent } from '../turns/agent-events.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
+import { addTurnUsage } from '../turns/completion.ts';
 import { createAgentEventHost } from '../turns/turn-host.ts';
 import { markSteeringTaken } from '../turns/waiting-messages.ts';
 import type { ManagedSession } from '../types.ts';
@@ -55,6 +57,14 @@ function backgroundEvent(engine: SessionTurns, session: ManagedSession, event: B
       return void engine.inbox.followAgent(session);
     case 'steering_taken':
       return markSteeringTaken(engine, session);
+    case 'stopped_turn_usage': {
+      const before = session.tokenUsage ?? DEFAULT_TOKEN_USAGE;
+      const { inputTokens, contextTokens } = before;
+      // The stopped answer is no part of the conversation that the next one reads.
+      session.tokenUsage = { ...addTurnUsage(before, event.usage).usage, inputTokens, contextTokens };
+      engine.events.emit(session, 'session_metadata_changed', { changes: { tokenUsage: session.tokenUsage } });
+      return engine.history.persist(session);
+    }
     case 'model_changed':
       return void engine.properties
         .setModel(session, event.model)

@@ -1,3 +1,4 @@
+import { isStopNotice } from '@velto/core/message-rules';
 import { DEFAULT_MAX_AUTOMATION_DEPTH } from '@velto/shared/automations/constants';
 import type { PendingPrompt } from '@velto/shared/automations/events';
 import { getLlmConnection } from '@velto/shared/config/llm/llm-connection-store';
@@ -13,6 +14,7 @@ import { recordHistory } from '@velto/shared/automations/history/store';
 import type { AutomationRunState } from '@velto/shared/protocol/automations';
 import { EngineError, EngineText, reasonOf, say, tell } from '@velto/shared/i18n/say';
 import type { SessionLifecycle } from '../lifecycle/lifecycle.ts';
+import { isCutOffRecord } from '../records/message-records.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import { answeredWithout } from '../sources/session-sources.ts';
@@ -234,6 +236,8 @@ export function startPrompt(engine: WithPrompts, input: PromptAutomationInput): 
   return started.promise;
 }
 
+const ENDINGS: ReadonlySet<string> = new Set(['error', 'assistant', 'question-request', 'auth-request']);
+
 /**
  * A turn that the model refused, that a quit has cut off or that had to do without a connector looks like a good one.
  */
@@ -249,7 +253,9 @@ function failureOfTurn(
   // In Explore a plan is all that could be made.
   if (permissionMode !== 'safe' && requests.isAwaitingPlan(session)) return ASKED;
   if (isTurnRunning && !isProcessing) return INTERRUPTED;
-  const last = messages.findLast(({ role }) => role === 'error' || role === 'assistant');
+  const last = messages.findLast((message) => ENDINGS.has(message.role) || isStopNotice(message));
+  if (last?.role === 'info') return isCutOffRecord(last) ? INTERRUPTED : STOPPED;
+  if (last?.questionStatus === 'cancelled' || last?.authStatus === 'cancelled') return STOPPED;
   if (last?.role === 'error') return new EngineText(last.content, last.said);
   const missing = sources.firstMissing(session, mentions);
   return missing ? answeredWithout(missing) : undefined;

@@ -147,6 +147,8 @@ export type BackgroundEvent =
   | { type: 'unprompted_turn' }
   /** What a sub-agent says or does between two turns. */
   | { type: 'subagent_step'; step: AgentEvent }
+  /** Told after its end: what had been paid for by then. */
+  | { type: 'stopped_turn_usage'; usage: TurnUsage }
   /** The model has been given the message that `redirect` took. */
   | { type: 'steering_taken' }
   /** By a command of the backend's own. */

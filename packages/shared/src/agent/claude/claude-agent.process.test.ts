@@ -116,6 +116,17 @@ it('tells automations once that it has stopped, however the turn ended, and of n
   expect(await heardOf('Go on', ({ type }) => void (type === 'text_delta' && watched.forceAbort()))).toEqual(['Stop']);
 });
 
+it('tells after its end what a stopped turn had cost', async () => {
+  const payer = claude.createAgent({}, { id: 'payer' });
+  setPermissionMode('payer', 'allow-all');
+  const costs: unknown[] = [];
+  payer.onBackgroundEvent = (event) => void (event.type === 'stopped_turn_usage' && costs.push(event.usage.costUsd));
+  claude.fake.script({ tools: [touch('paid')] }, { text: 'never ending '.repeat(9), stallAfter: 3 });
+  await runTurn(payer, 'Go on', ({ type }) => void (type === 'text_delta' && payer.forceAbort()));
+  await expect.poll(() => costs).toEqual([expect.any(Number)]);
+  expect(costs[0]).toBeGreaterThan(0);
+});
+
 it.runIf(existsSync('/bin/bash'))(
   'reads with the programs of which the rules speak, whatever the user calls so',
   async () => {

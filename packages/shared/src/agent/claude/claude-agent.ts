@@ -42,6 +42,7 @@ import { keepHelpersInTurn, noteOnCommands } from './tools/foreground-helpers.ts
 import { decideToolCall } from './tools/tool-hook.ts';
 import { decideDelivery, type Delivery } from './turn/commands.ts';
 import { readTurn, type TurnEnd } from './turn/turn-reader.ts';
+import { messageTokens, usageOfResult, wholeInput } from './turn/turn-usage.ts';
 import { UsageLedger } from './turn/usage-ledger.ts';
 import { buildSDKUserMessage } from './turn/user-message.ts';
 
@@ -98,6 +99,11 @@ export class ClaudeAgent extends BaseAgent {
         this.#isProcessNew = true;
       },
       onSessionId: (id) => this.config.onSdkSessionIdUpdate?.(id),
+      onStopped: (result) => {
+        const usage = usageOfResult(result, undefined, this._model);
+        const own = this.#usage.takeTurn(usage, wholeInput(messageTokens(result.usage)));
+        this.onBackgroundEvent?.({ type: 'stopped_turn_usage', usage: own });
+      },
       onBackgroundEvent: (event) => {
         if (event.type === 'task_completed') this.approvedRuns.follow(event);
         if (event.type === 'subagent_step') this.approvedRuns.follow(event.step);

@@ -12,7 +12,7 @@ import { getDefaultOptions } from '../options.ts';
 import { endOfLastProcess, noteEndingProcess } from './ending-processes.ts';
 import { PersistentQuery } from './persistent-query.ts';
 import { FIXED_OPTIONS, buildFixedSettings, optionsKey } from './query-options.ts';
-import type { SDKMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
+import type { SDKMessage, SDKResultMessage, SdkQueryOptions, SDKUserMessage, SlashCommand } from '../sdk-types.ts';
 import { createSourceProxyServers } from '../source-proxy.ts';
 import { StderrLog } from './stderr-log.ts';
 import { findConversationFile, setAsideWithGap } from './stored-conversation.ts';
@@ -32,6 +32,7 @@ interface ConversationHost {
   /** What a sub-agent's message says and does; nothing for any other. */
   subagentSteps(message: SDKMessage): AgentEvent[];
   onBackgroundEvent(event: BackgroundEvent): void;
+  onStopped(result: SDKResultMessage): void;
 }
 
 /** One conversation with the SDK: the process that serves it now and what the next one needs to continue it. */
@@ -158,6 +159,7 @@ export class ClaudeConversation {
       {
         onSessionId: (id) => this.#noteSessionId(id),
         onBetweenTurns: (between) => this.routeBackgroundMessage(between),
+        onStopped: (result) => this.#host.onStopped(result),
         onUnpromptedTurn: () => this.#host.onBackgroundEvent({ type: 'unprompted_turn' }),
         onEnded: (reason, exited) => this.#noteEnd(reason, exited),
       },

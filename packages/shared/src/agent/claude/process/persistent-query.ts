@@ -16,6 +16,8 @@ interface PersistentQueryHost {
   /** The id by which the conversation can be resumed. */
   onSessionId(id: string): void;
   onBetweenTurns(message: SDKMessage): void;
+  /** What a stopped turn had used, of which its reader hears nothing any more. */
+  onStopped(result: SDKResultMessage): void;
   /** The process began a turn that nobody asked for; its messages are kept for the next reader. */
   onUnpromptedTurn(): void;
   /** The process serves no more turns; its program may take a moment longer to exit. */
@@ -220,7 +222,10 @@ export class PersistentQuery {
     if (this.#stopping) {
       // What a stopped command has done to the agent's memory stays done, and a task that ended meanwhile has ended.
       if (memoryNotice(message) || endsTask(message)) this.#host.onBetweenTurns(message);
-      if (message.type === 'result' && answers(message, this.#stopping.uuid)) this.#stopping.isAnswered = true;
+      if (message.type === 'result' && answers(message, this.#stopping.uuid)) {
+        this.#stopping.isAnswered = true;
+        this.#host.onStopped(message);
+      }
       // Not before: for a task that had ended in the turn, the SDK begins one more at once.
       if (isIdle(message) && this.#stopping.isAnswered) this.#stopping.settle();
       return;
