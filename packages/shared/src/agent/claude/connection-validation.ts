@@ -1,4 +1,4 @@
-import { tellFailure } from '../../i18n/say.ts';
+import { say, tellFailure } from '../../i18n/say.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
 import { getDefaultOptions } from './options.ts';
@@ -7,6 +7,9 @@ import { withCredentials } from '../../config/llm/auth-env.ts';
 import { parseValidationError } from '../../config/llm/error-texts.ts';
 import { getDefaultSummarizationModel } from '../../config/models.ts';
 import type { ConnectionCheckResult } from '../backend/drivers/types.ts';
+
+/** A busy machine needs long to start the program. A server can send one endless answer, which the program keeps. */
+const TIMEOUT_MS = 60_000;
 
 interface AnthropicCheck {
   model?: string;
@@ -28,7 +31,10 @@ function checkOptions({ apiKey, oauthToken, baseUrl }: AnthropicCheck) {
 }
 
 /** Proves with one short question that a credential works. Never rejects. */
-export async function validateAnthropicConnection(check: AnthropicCheck): Promise<ConnectionCheckResult> {
+export async function validateAnthropicConnection(
+  check: AnthropicCheck,
+  timeoutMs = TIMEOUT_MS,
+): Promise<ConnectionCheckResult> {
   const { model, apiKey, oauthToken, baseUrl } = check;
   debug('[llm-validation] Validating connection', {
     model,
@@ -37,6 +43,7 @@ export async function validateAnthropicConnection(check: AnthropicCheck): Promis
     baseUrl,
   });
   const abortController = new AbortController();
+  const timer = setTimeout(() => abortController.abort(), timeoutMs);
   try {
     const messages = query({
       prompt: 'hi',
@@ -59,8 +66,10 @@ export async function validateAnthropicConnection(check: AnthropicCheck): Promis
     return { success: true };
   } catch (error) {
     debug('[llm-validation] Validation failed:', error);
+    if (abortController.signal.aborted) return tellFailure(say('engine.setup.timeout'));
     return tellFailure(parseValidationError(messageOf(error)));
   } finally {
+    clearTimeout(timer);
     abortController.abort();
   }
 }

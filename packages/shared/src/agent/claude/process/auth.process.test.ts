@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
@@ -108,6 +111,19 @@ it.each<[string, (check: { apiKey: string; baseUrl: string; model: string }) => 
   const requests = JSON.stringify(claude.fake.requests);
   expect(requests).toContain('own-key');
   expect(requests).not.toContain('of-the-shell');
+});
+
+it('ends the test of a connection whose server answers without end', async () => {
+  const server = createServer((_request, response) => {
+    response.writeHead(200, { 'content-type': 'application/json' });
+    const timer = setInterval(() => response.write(' '), 50);
+    response.on('close', () => clearInterval(timer));
+  }).listen(0, '127.0.0.1');
+  onTestFinished(() => void server.close());
+  await once(server, 'listening');
+  const baseUrl = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const result = await validateAnthropicConnection({ apiKey: 'own-key', baseUrl, model: 'claude-sonnet-5' }, 3000);
+  expect(result).toMatchObject({ success: false, error: expect.stringContaining('did not answer in time') });
 });
 
 it('puts no secret on the command line', () => {
