@@ -94,7 +94,7 @@ export class Browser {
     };
   }
 
-  /** Ends the browser in its own order: it writes only then what pages have stored in the last minutes. */
+  /** Ends the browser in its own order: only then is all that pages have stored on the disk. */
   async close(): Promise<void> {
     this.send('Browser.close').catch(() => {});
     const ended = await Promise.race([this.#exited.then(() => true), delay(END_TIMEOUT, false, { ref: false })]);
