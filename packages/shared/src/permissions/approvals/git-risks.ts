@@ -12,7 +12,7 @@ const ACTIONS = new RegExp(
     'clean(?! (?:-d?n|--dry-run))',
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
     'rm(?!(?: -r)? --cached )',
-    String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
+    String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDMf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
     String.raw`tag(?: .*)? --?(?:d|f(?!ormat))\S*`,
     // Over a branch of the same name: "+main:main".
     String.raw`(?:fetch|pull)(?: .*)? (?:\+|-\w*f|--fo)\S*`,

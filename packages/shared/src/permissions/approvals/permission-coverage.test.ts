@@ -83,6 +83,7 @@ it.each([
   ['git switch main --discard-changes', false],
   ["git branch --format='%(refname)'", true],
   ['git branch -D next', false],
+  ['git branch -M next main', false],
   ['git switch -C next', false],
   ['git worktree remove a', true],
   ['git worktree remove --force a', false],
