@@ -22,6 +22,10 @@ interface BrowserFlagOptions {
   gate?: string;
 }
 
+/**
+ * Not `--process-per-site`, which would save 30 MB for each further window: opening a long chat in one would hold up
+ * typing in the others for up to a second, and a page that hangs or crashes would take them along.
+ */
 const ALWAYS = [
   '--remote-debugging-pipe',
   '--no-first-run',
