@@ -141,11 +141,12 @@ test.each([
 
 test('a secret that is known stays behind wherever it is quoted', async () => {
   vi.stubEnv('GARDEN_TOKEN', 'opensesame');
-  write(from, 'skills/write/SKILL.md', 'Größe: sign in with opensesame.');
+  vi.stubEnv('GIT_AUTHOR_EMAIL', 'ada@garden.example');
+  write(from, 'skills/write/SKILL.md', 'Größe: ada@garden.example signs in with opensesame.');
   const { bundle, warnings } = await exportResources(from, { skills: 'all' });
   vi.unstubAllEnvs();
   await importInto(bundle);
-  expect(read(to, 'skills/write/SKILL.md')).toBe('Größe: sign in with [REDACTED].');
+  expect(read(to, 'skills/write/SKILL.md')).toBe('Größe: ada@garden.example signs in with [REDACTED].');
   expect(warnings).toEqual(["'write': stripped secrets in SKILL.md"]);
 });
 

@@ -3,7 +3,7 @@ import { isAbsolute } from 'node:path';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { hideSecrets, inEachSpelling, secretsOf } from '../mcp/quoted-secrets.ts';
 import type { BundleFile } from '../sessions/bundles/bundle-types.ts';
-import { isSecretName } from '../sources/open-words.ts';
+import { isOpenName, isSecretName } from '../sources/open-words.ts';
 import { loadSourceConfig } from '../sources/storage.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { getRecordsPath, listRecords } from '../workspaces/records.ts';
@@ -13,18 +13,23 @@ const SHORTEST = 6;
 /** Nobody writes larger ones by hand, and to look through them takes long. */
 const LARGEST_FILE = 2 ** 20;
 
+const PUBLIC_PART = /^(?:username|client_?id)$/i;
+
 /** Some are several in one JSON text, such as a name with its password. */
 function partsOf(value: string): string[] {
   try {
     const parts: unknown = JSON.parse(value);
     if (!isRecord(parts)) return [value];
     return Object.entries(parts).flatMap(([name, part]) =>
-      typeof part === 'string' && name !== 'username' ? part : [],
+      typeof part === 'string' && !PUBLIC_PART.test(name) ? part : [],
     );
   } catch {
     return [value];
   }
 }
+
+/** "GIT_AUTHOR_NAME" sounds like one. */
+const holdsSecret = (name: string): boolean => isSecretName(name) && !isOpenName(name);
 
 async function readStored(): Promise<string[]> {
   const store = getCredentialManager();
@@ -36,7 +41,7 @@ async function readStored(): Promise<string[]> {
 
 /** All that this installation keeps, hands to agents and connectors, or finds written into a connector's settings. */
 export async function readKnownSecrets(root: string): Promise<string[]> {
-  const inherited = Object.entries(process.env).flatMap(([name, value]) => (value && isSecretName(name) ? value : []));
+  const inherited = Object.entries(process.env).flatMap(([name, value]) => (value && holdsSecret(name) ? value : []));
   const sources = existsSync(getRecordsPath(root, 'source')) ? listRecords(root, 'source') : [];
   const written = sources.flatMap((slug) => secretsOf(loadSourceConfig(root, slug)?.mcp ?? {}));
   const all = [...(await readStored().catch(() => [])), ...inherited, ...written];

@@ -9,7 +9,7 @@ export const isSecretName = (name: string): boolean => SECRET_ENV_NAME.test(name
 const OPEN_NAMES = `
   accept account agent app audience author board branch browser bucket calendar caps channel city class client-id cluster
   collection column command config context control count country cp currency cwd database date db depth device dir
-  directory domain dst encoding endpoint event exclude ext feature field file filter folder format from group headless
+  directory domain dst email encoding endpoint event exclude ext feature field file filter folder format from group headless
   height host hostname image include index input instance interval kind label lang language level limit locale location
   log max method min mode model module mount name namespace network offset order org organisation organization output
   owner package page path platform policy port profile project project-id project-ref protocol provider python ref region
