@@ -186,7 +186,7 @@ describe('"always allow"', () => {
     ['python3 a.py', 'python3 -m unittest -v'],
     ['uv run pytest', 'uv run ruff check .'],
     ['curl https://api.example/a', 'curl -s https://api.example/b | jq .'],
-    ['curl https://api.example/a', 'curl -X POST -d "{}" https://API.example:8443/b'],
+    ['curl https://api.example/a', 'curl -H "a: b" https://API.example:8443/b'],
     ['curl -s localhost:3000/a', 'curl -s localhost:3000/b && curl http://localhost:3000'],
   ])('after %j runs %j unasked', (first, second) => {
     expect(asksAgain(first, second)).toBe(false);

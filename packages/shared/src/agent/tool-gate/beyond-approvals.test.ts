@@ -18,7 +18,7 @@ npm test|npx vitest|node build.js|python3 check.py|make|tar xf a.tar|unzip a.zip
 sed -i s/a/b/ a.txt|vim a.txt|gdb a.out|perl a.pl|ruby a.rb|split a.txt|sort -o b a.txt|touch b|mkdir b|tee b|ln -s a.txt b
 install a.txt b|gcc -o a a.c|cargo build|go build|pip install -r a.txt|docker ps -a --no-trunc|zip a.zip a.txt|cmake .|export A=b
 sqlite3 a.db .tables|ffmpeg -i a.mp4 b.mp3|pandoc a.md -o a.html|prettier --write a.ts|eslint --fix .|java -jar a.jar|./run.sh
-terraform apply|openssl version -a|tmux ls`;
+terraform apply|openssl version -a|tmux ls|curl -s https://a.example/x|curl -X POST https://a.example/x`;
 
 /** OUT leads to the home folder, OTHER to a project beside this one, and DATA to where scripts write unasked. */
 const BEYOND = String.raw`
@@ -102,6 +102,8 @@ echo 'print(1)' | python3 check.py
 cat DATA/evil.js | python3 check.py
 base64 -d a.txt | python3
 curl -s https://a.example/x | node build.js
+curl -X DELETE https://a.example/x
+curl https://a.example/x -d a=b
 node --require=DATA/evil.js build.js
 node --test ../other
 perl -e exec+node
@@ -191,7 +193,10 @@ node node_modules/.bin/jest src
 cat a.txt | tee b
 gcc -O2 -Wall -Isrc/include -o a a.c -lm
 git add .github/workflows/test.yml
-go test ./... -run TestA`;
+go test ./... -run TestA
+curl 'https://a.example/y?q=1'
+curl -G -d q=1 https://a.example/y
+curl -X POST https://a.example/x`;
 
 const app = join(homedir(), 'work/app');
 let session: SessionFixture;

@@ -14,7 +14,7 @@ import { expandHome } from '../gate/mode-paths.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { needsConsentEachTime } from './each-time.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
-import { reachesOnly } from './permission-hosts.ts';
+import { changesServer, reachesOnly } from './permission-hosts.ts';
 import { SeenPlaces, type ChatFolders } from './seen-places.ts';
 import { ToldThings } from './told-things.ts';
 
@@ -106,17 +106,20 @@ class LineJudge {
       !this.#isDenied(command) &&
       !this.#isDenied(program) &&
       (isNetwork ? reaches(() => true) : !needsConsentEachTime(program));
-    const isAllowed = () =>
-      isNetwork
-        ? reaches((host) => this.#approvals.isDomainWhitelisted(host))
-        : this.#approvals.isCommandWhitelisted(program.name);
+    const isExact = isNetwork && changesServer(program);
+    const isAllowed = () => {
+      if (isExact) return this.#approvals.seenWith(program.name).has(program.text);
+      if (isNetwork) return reaches((host) => this.#approvals.isDomainWhitelisted(host));
+      return this.#approvals.isCommandWhitelisted(program.name);
+    };
     if (mayBeAllowed && isAllowed()) {
       if (!isNetwork) this.#approved.set(command, program);
       return undefined;
     }
     this.#seesOfRefused = () => {
       this.#told.follow(command);
-      return mayBeAllowed ? (isNetwork ? { sees: [], isExact: false } : this.#findUnseen(program)) : undefined;
+      if (!mayBeAllowed) return undefined;
+      return isNetwork ? { sees: isExact ? [program.text] : [], isExact } : this.#findUnseen(program);
     };
     return unsafeCommand(program);
   }

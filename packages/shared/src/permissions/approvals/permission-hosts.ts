@@ -1,3 +1,4 @@
+import { isLoopbackHost } from '../../utils/network/loopback.ts';
 import type { SimpleCommand } from '../commands/index.ts';
 
 /** Options that neither read nor write a file here, nor reach another host, and what may stand behind them. */
@@ -47,4 +48,14 @@ export function reachesOnly(command: SimpleCommand, base: string, isAllowedHost:
     }
   }
   return addresses > 0;
+}
+
+/** Whether curl asks another computer to change something. What listens on this one is mostly the project itself. */
+export function changesServer({ words }: SimpleCommand): boolean {
+  const args = words.map(({ value }) => value);
+  const has = (option: RegExp) => args.some((arg) => option.test(arg));
+  const named = args.filter((_, index) => /^(?:-X|--request)$/.test(args[index - 1] ?? ''));
+  const sendsData = has(/^(?:-d|--data|--data-raw|--json)$/) && !has(/^(?:-[a-zA-Z#]*G[a-zA-Z#]*|--get)$/);
+  const isFar = args.some((arg) => !isLoopbackHost(ADDRESS.exec(arg)?.[1] ?? 'localhost'));
+  return isFar && (sendsData || named.some((method) => !/^(?:GET|HEAD|OPTIONS)$/i.test(method)));
 }

@@ -40,8 +40,9 @@ const QUOTED_PROGRAM = /^'((?:[^']|'\\'')+)'(?= |$)/;
 
 function commandCoverage(command: string, isExact: boolean): ApprovalCoverage | null {
   const program = QUOTED_PROGRAM.exec(command)?.[1]?.replaceAll("'\\''", "'") ?? getBaseCommand(command);
-  if (!NETWORK_COMMANDS.has(commandBaseName(program)))
-    return canBeRemembered(command, program) ? { program, ...(isExact && { isExact }) } : null;
+  const isNetwork = NETWORK_COMMANDS.has(commandBaseName(program));
+  if (isNetwork && isExact) return { program, isExact };
+  if (!isNetwork) return canBeRemembered(command, program) ? { program, ...(isExact && { isExact }) } : null;
   const host = extractDomainFromNetworkCommand(command) ?? THIS_MACHINE.exec(command)?.[0];
   return host ? { host } : null;
 }
