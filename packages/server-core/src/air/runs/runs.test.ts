@@ -440,7 +440,7 @@ it('skips the ticks of a frame whose last run is open, and lists how each run st
   const first = tick();
   await until('a', 'awaiting-answer');
   await tick();
-  await vi.waitFor(async () => expect(await listed()).toEqual(['waiting', 'skipped']));
+  await vi.waitFor(async () => expect((await listed()).toSorted()).toEqual(['skipped', 'waiting']));
   // All in a row are one entry.
   await tick();
   engine.manager.respondToPermission(block('a').sessionId!, 'r', true, false);

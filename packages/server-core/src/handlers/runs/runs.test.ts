@@ -303,8 +303,8 @@ test('a run whose start can not be written down leaves the last one in its place
   const { runId } = await runTask([{ id: 'a', prompt: 'A' }]);
   for (const path of ['flows/f/runs/r2/spec.json', 'tasks/t/runs/run-9/spec.json'])
     mkdirSync(join(root(), path), { recursive: true });
-  await expect(runFlow({ runId: 'r2' })).rejects.toThrow('EISDIR');
-  await expect(call('tasks:run', { slug: 't', runId: 'run-9' })).rejects.toThrow('EISDIR');
+  await expect(runFlow({ runId: 'r2' })).rejects.toThrow(/EISDIR|EPERM/);
+  await expect(call('tasks:run', { slug: 't', runId: 'run-9' })).rejects.toThrow(/EISDIR|EPERM/);
   expect(await call('flows:list')).toMatchObject([{ lastRun: { runId: 'r1' } }]);
   expect(await call('tasks:getResults', 't')).toMatchObject({ runId });
 });

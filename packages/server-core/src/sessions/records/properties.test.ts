@@ -165,7 +165,7 @@ it('reads the skills of a working folder anew when it is chosen', async () => {
 
 it('moves a fresh session whole, and of a running one only what comes next', async () => {
   const id = await create();
-  await engine.manager.updateWorkingDirectory(id, '/not/there');
+  await engine.manager.updateWorkingDirectory(id, join(tmpdir(), 'not-there'));
   expect((await engine.heard('working_directory_error', id)).error).toContain('Directory not found');
   await engine.manager.updateWorkingDirectory(id, tmpdir());
   await engine.ask(id, 'Hello');

@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
@@ -20,8 +21,9 @@ function judge(command: string, shellFolder?: string): string[] {
   writeFileSync(join(CONFIG_DIR, 'credentials.enc'), '');
   const session = makeSessionFixture();
   for (const name of PACKAGES) mkdirSync(join(session.root, 'src', name), { recursive: true });
-  symlinkSync('/proc/self/environ', join(session.root, 'notes.md'));
-  symlinkSync(CONFIG_DIR, join(session.root, 'settings'));
+  if (process.platform === 'linux') symlinkSync('/proc/self/environ', join(session.root, 'notes.md'));
+  // On Windows anybody may make a link of this kind.
+  if (/\bs(?:ettings|\*)/.test(command)) symlinkSync(CONFIG_DIR, join(session.root, 'settings'), 'junction');
   session.permissionManager.whitelistCommand('tee');
   const answers = (['safe', 'ask', 'allow-all'] as const).map((mode) => {
     session.setMode(mode);
@@ -114,11 +116,9 @@ describe('where nothing can hide them from a search', () => {
 
 it.each([
   'jq . ~/.velto/*.json; cat .velto/*.md; ls ~/.velto ~/.velto/docs/*',
-  'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
   'cat src/whatsapp-auth/a.ts; grep -rn credentials.enc .',
   'ls -d .* ~/* ~/*/*; cat .env* src/**/*.ts',
   'cd src && ls && cd ../docs && ls && cd ../lib && ls && cd ../test && ls && cd ../e2e && cat *.ts',
-  'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
   'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
   `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
   'sort < a.txt; cat /dev/stdin < a.txt',
@@ -126,6 +126,15 @@ it.each([
   `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
   PACKAGES.map((name) => `(cd src/${name} && ls *.ts)`).join('; '),
 ])('%s runs', (command) => {
+  expect(judge(command)).toEqual(FREE);
+});
+
+it
+  .runIf(canIsolateScripts())
+  .each([
+    'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
+    'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
+  ])('%s runs where they are hidden from a search', (command) => {
   expect(judge(command)).toEqual(FREE);
 });
 
@@ -139,8 +148,12 @@ it('knows the folder in which an earlier command has left the shell', () => {
   expect(judge('cat c*', join(CONFIG_DIR, 'docs'))).toEqual(FREE);
 });
 
-it('holds back no daily line', () => {
-  expect(readTable('allowed').filter((command) => mayReadSecrets(command, { workingDirectory: tmpdir() }))).toEqual([]);
+it('holds back no daily line, unless it searches where nothing can hide them', () => {
+  const workingDirectory = join(homedir(), 'project');
+  const searching = ['xargs cat < names.txt', 'xargs -I {} echo {} < names.txt', 'grep -rn TODO "src"/{a,b}.ts'];
+  expect(readTable('allowed').filter((command) => mayReadSecrets(command, { workingDirectory }))).toEqual(
+    canIsolateScripts() ? [] : searching,
+  );
 });
 
 it('holds back no pattern because a busy machine lets the check wait', () => {

@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { relative } from 'node:path';
+import { relative, resolve } from 'node:path';
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { findGuardedPlaces } from '@velto/session-tools-core/runtime/guarded-files';
 import { isWithin, realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
@@ -79,7 +79,8 @@ export function mayReadSecrets(
   line: string,
   { workingDirectory = homedir(), shellFolder = workingDirectory }: Where = {},
 ): boolean {
-  const secrets = [...findGuardedPlaces(), ...OF_PROGRAMS];
+  // Git's shell on Windows has them too, and every other path is read with a drive there.
+  const secrets = [...findGuardedPlaces(), ...OF_PROGRAMS.map((path) => resolve(path))];
   const isFar = findFarDrives([workingDirectory, shellFolder, ...secrets]);
   const placesOf = (named: string) => realPlaces(named, isFar);
   const isUnclear = (named: string) => !isFar(named) && leadsToOurs(named);
