@@ -56,7 +56,8 @@ const DraggableTile = memo(function DraggableTile({ isLifted, keepsFocus, onFocu
   return (
     <div
       ref={element}
-      className={cn('px-2 py-1', isLifted && 'opacity-0')}
+      // The scroll bar takes most of the margin. Tiles wider than the column would let a drag scroll it sideways.
+      className={cn('py-1 pr-0.5 pl-2 pointer-coarse:pr-2', isLifted && 'opacity-0')}
       onFocus={({ target }) => onFocus({ id, isByKeyboard: target.matches(':focus-visible') })}
     >
       <TaskTile {...tile} />
@@ -113,7 +114,6 @@ function KanbanColumn(props: KanbanColumnProps) {
           placeId={`board ${column.id}`}
           keptKey={draggedId ?? focus?.id}
           className="flex-1 overflow-x-hidden overflow-y-scroll"
-          innerClassName="w-[calc(100%+6px)] pointer-coarse:w-full"
           renderItem={(task) => (
             <DraggableTile
               {...{ task, lookups, treatment, actions, models, onFocus }}

@@ -16,7 +16,6 @@ interface VirtualListProps<Item> {
   placeId?: string;
   /** Must bound the height, or every row is drawn. */
   className?: string;
-  innerClassName?: string;
 }
 
 /** The rows in view, and one more that stays drawn. */
@@ -24,7 +23,7 @@ export const withRow = (rows: number[], row: number): number[] =>
   row < 0 || rows.includes(row) ? rows : [...rows, row].toSorted((a, b) => a - b);
 
 export function VirtualList<Item>(props: VirtualListProps<Item>) {
-  const { items, getKey, estimateSize, renderItem, overscan = 8, keptKey, className, innerClassName } = props;
+  const { items, getKey, estimateSize, renderItem, overscan = 8, keptKey, className } = props;
   const scroller = useRef<HTMLDivElement>(null);
   useScrollPlace(scroller, props.placeId);
   const keptIndex = useMemo(
@@ -42,7 +41,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
   });
   return (
     <div ref={scroller} tabIndex={0} className={cn('min-h-0 overflow-y-auto -outline-offset-2', className)}>
-      <div className={cn('relative w-full', innerClassName)} style={{ height: list.getTotalSize() }}>
+      <div className="relative w-full" style={{ height: list.getTotalSize() }}>
         {list.getVirtualItems().map(({ key, index, start }) => (
           <div
             key={key}

@@ -14,7 +14,7 @@ export const StepIcon = ({ step }: { step: ActivityItem }) =>
 export function StepLine({ step }: { step: ActivityItem }) {
   const { t } = useTranslation();
   const { labelKey, name, target } = describeTool(step);
-  const label = labelOf(step, labelKey ? t(labelKey) : name);
+  const label = labelOf(step, t, labelKey ? t(labelKey) : name);
   return (
     <>
       <span className="text-muted min-w-0 truncate">
