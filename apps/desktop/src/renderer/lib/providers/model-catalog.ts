@@ -4,7 +4,7 @@ import {
   type ConnectionModel,
   type LlmConnectionWithStatus,
 } from '@velto/shared/config/llm/llm-connections';
-import { ANTHROPIC_MODELS, getModelShortName } from '@velto/shared/config/models';
+import { ANTHROPIC_MODELS, getModelById, getModelShortName } from '@velto/shared/config/models';
 
 type Connection = Pick<
   LlmConnectionWithStatus,
@@ -38,16 +38,28 @@ export function modelsOf({ models, providerType, piAuthProvider }: Connection): 
   return [...new Map(listed.map((model) => [connectionModelId(model), model])).values()];
 }
 
-function named(model: ConnectionModel) {
-  const { id, name } = typeof model === 'string' ? { id: model, name: '' } : model;
-  return { id, name: name || getModelShortName(id) };
+/** Two versions of a family share its short name, so where a list has both, each goes by its whole name. */
+export function namesWithin(models: readonly ConnectionModel[]): (id: string) => string {
+  const alike = Map.groupBy(models.map(connectionModelId), getModelShortName);
+  return (id) => {
+    const name = getModelShortName(id);
+    return (alike.get(name)?.length ?? 0) > 1 ? (getModelById(id)?.name ?? id) : name;
+  };
+}
+
+function named(models: readonly ConnectionModel[]) {
+  const nameOf = namesWithin(models);
+  return models.map((model) => {
+    const { id, name } = typeof model === 'string' ? { id: model, name: '' } : model;
+    return { id, name: name || nameOf(id) };
+  });
 }
 
 export function buildModelCatalog(connections: readonly Connection[]): ModelCatalog {
   const catalog: ModelCatalog = { groups: [], modelToConnection: new Map() };
   for (const connection of connections) {
     const { slug, name, providerType, piAuthProvider, isAuthenticated } = connection;
-    const models = isAuthenticated ? modelsOf(connection).map(named) : [];
+    const models = isAuthenticated ? named(modelsOf(connection)) : [];
     if (models.length === 0) continue;
     for (const { id } of models) catalog.modelToConnection.set(id, slug);
     const provider = providerType === 'anthropic' ? providerType : piAuthProvider || providerType;

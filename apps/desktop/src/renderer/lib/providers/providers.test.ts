@@ -37,3 +37,17 @@ it('lists the models of signed-in connections, each group with the connection th
   expect(groups[0]!.models).toHaveLength(1);
   expect(Object.fromEntries(modelToConnection)).toEqual({ shared: 'home', auto: 'editor' });
 });
+
+it('tells two versions of one family apart', () => {
+  const models = ['claude-opus-4-8', 'claude-opus-4-7', 'claude-sonnet-4-6', 'lab/small', 'shop/small'];
+  const { groups } = buildModelCatalog([
+    { slug: 'work', name: 'Work', providerType: 'pi_compat', isAuthenticated: true, models },
+  ]);
+  expect(groups[0]?.models.map(({ name }) => name)).toEqual([
+    'Opus 4.8',
+    'Opus 4.7',
+    'Sonnet',
+    'lab/small',
+    'shop/small',
+  ]);
+});

@@ -1,6 +1,5 @@
 import { getPiProviderLabel } from '@velto/shared/config/models/models-providers';
 import { isLocalConnection, type ConnectionModel, type LlmConnection } from '@velto/shared/config/llm/llm-connections';
-import { getModelShortName } from '@velto/shared/config/models';
 
 export type PickerMode = 'unavailable' | 'switcher' | 'locked-single' | 'flat';
 
@@ -44,5 +43,5 @@ export function formatTokenCount(tokens: number): string {
 
 export const stripPiPrefixForDisplay = (value: string): string => value.replace(/^pi\//, '');
 
-export const modelLabel = (model: ConnectionModel): string =>
-  stripPiPrefixForDisplay(typeof model === 'string' ? getModelShortName(model) : model.name || model.id);
+export const modelLabel = (model: ConnectionModel, nameOf: (id: string) => string): string =>
+  stripPiPrefixForDisplay(typeof model === 'string' ? nameOf(model) : model.name || model.id);

@@ -14,7 +14,7 @@ import { showConnectionIconsAtom } from '../../../atoms/appearance.ts';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { reportError } from '../../../lib/error-reporter.ts';
-import { modelsOf } from '../../../lib/providers/model-catalog.ts';
+import { modelsOf, namesWithin } from '../../../lib/providers/model-catalog.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { ModelProps } from '../composer/composer-props.ts';
 import {
@@ -62,8 +62,8 @@ const onlyModelOf = (connection?: Connection): string | undefined =>
     : undefined;
 
 function shownName(model: ConnectionModel | undefined, id: string): string {
-  if (typeof model === 'object') return modelLabel(model);
-  return stripPiPrefixForDisplay(model ?? getModelDisplayName(id));
+  const name = typeof model === 'object' ? model.name || model.id : (model ?? getModelDisplayName(id));
+  return stripPiPrefixForDisplay(name);
 }
 
 export type ModelPicker = ReturnType<typeof useModelPicker>;
@@ -91,13 +91,13 @@ export function useModelPicker(props: ModelProps) {
     if (of && of !== connection) await props.onConnectionChange?.(of.slug);
     props.onModelChange?.(id, of?.slug);
   };
-  const rowOf = (model: ConnectionModel, of?: Connection): ModelRow => {
+  const rowOf = (model: ConnectionModel, label: string, of?: Connection): ModelRow => {
     const id = connectionModelId(model);
     const entry = typeof model === 'object' ? model : undefined;
     const isOn = !of || modelSupportsImages(of, id);
     return {
       id,
-      label: modelLabel(model),
+      label,
       description: entry?.descriptionKey
         ? t(entry.descriptionKey, { defaultValue: entry.description })
         : entry?.description,
@@ -110,16 +110,20 @@ export function useModelPicker(props: ModelProps) {
       pick: () => void pick(id, of).catch(reportError),
     };
   };
+  const rowsFor = (listed: readonly ConnectionModel[], of?: Connection): ModelRow[] => {
+    const nameOf = namesWithin(listed);
+    return listed.map((model) => rowOf(model, modelLabel(model, nameOf), of));
+  };
   const name = shownName(current, currentId);
-  const currentRow = { ...rowOf(currentId, connection), label: name };
+  const currentRow = rowOf(currentId, name, connection);
   const lockedRow = { ...currentRow, description: t('chat.connectionDefault'), pick: undefined };
   return {
     mode,
     name,
     connection,
     currentRow,
-    rows: mode === 'locked-single' ? [lockedRow] : models.map((model) => rowOf(model, connection)),
-    rowsOf: (of: Connection) => modelsOf(of).map((model) => rowOf(model, of)),
+    rows: mode === 'locked-single' ? [lockedRow] : rowsFor(models, connection),
+    rowsOf: (of: Connection) => rowsFor(modelsOf(of), of),
     groups: groupConnectionsByProvider(llmConnections),
     canThink: typeof current !== 'object' || current.supportsThinking !== false,
     showsIcon: llmConnections.length > 1 && showsIcons,

@@ -45,6 +45,9 @@ interface DraggableTileProps extends TaskTileProps {
   onFocus: (focus: TileFocus) => void;
 }
 
+/** The scroll bar takes most of the right one. Tiles wider than the column would let a drag scroll it sideways. */
+const TILE_MARGIN = 'py-1 pr-0.5 pl-2 pointer-coarse:pr-2';
+
 const DraggableTile = memo(function DraggableTile({ isLifted, keepsFocus, onFocus, ...tile }: DraggableTileProps) {
   const { id } = tile.task;
   const element = useRef<HTMLDivElement>(null);
@@ -56,8 +59,7 @@ const DraggableTile = memo(function DraggableTile({ isLifted, keepsFocus, onFocu
   return (
     <div
       ref={element}
-      // The scroll bar takes most of the margin. Tiles wider than the column would let a drag scroll it sideways.
-      className={cn('py-1 pr-0.5 pl-2 pointer-coarse:pr-2', isLifted && 'opacity-0')}
+      className={cn(TILE_MARGIN, isLifted && 'opacity-0')}
       onFocus={({ target }) => onFocus({ id, isByKeyboard: target.matches(':focus-visible') })}
     >
       <TaskTile {...tile} />
@@ -166,7 +168,8 @@ export function KanbanBoard(props: KanbanBoardProps) {
           <IconButton icon={<Plus />} label={t('kanban.column.add')} onClick={columnActions.onAddColumn} />
         )}
       </div>
-      <DragOverlay dropAnimation={null} className="px-2 py-1">
+      {/* Between drags it stands empty below the columns, where a margin would take room. */}
+      <DragOverlay dropAnimation={null} className={dragged && TILE_MARGIN}>
         {dragged && (
           <div className="scale-[1.025] cursor-grabbing rounded-lg shadow-lg">
             <TaskTile

@@ -1,10 +1,9 @@
 import { isAnthropicProvider, type LlmConnectionWithStatus } from '@velto/shared/config/llm/llm-connections';
 import { getPiProviderLabel } from '@velto/shared/config/models/models-providers';
-import { getModelShortName } from '@velto/shared/config/models';
 import { THINKING_LEVELS } from '@velto/shared/config/models/thinking';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { SettingsMenuSelectOption } from '../../../components/settings/index.ts';
-import { modelsOf } from '../../../lib/providers/model-catalog.ts';
+import { modelsOf, namesWithin } from '../../../lib/providers/model-catalog.ts';
 
 type Connection = LlmConnectionWithStatus;
 
@@ -47,8 +46,10 @@ export const getConnectionOptions = (connections: readonly Connection[]): Settin
   connections.map((one) => ({ value: one.slug, label: one.name, description: describeProvider(one) }));
 
 export function getModelOptionsForConnection(connection: Connection | undefined): SettingsMenuSelectOption[] {
-  return (connection ? modelsOf(connection) : []).map((model) => {
-    if (typeof model === 'string') return { value: model, label: getModelShortName(model) };
+  const models = connection ? modelsOf(connection) : [];
+  const nameOf = namesWithin(models);
+  return models.map((model) => {
+    if (typeof model === 'string') return { value: model, label: nameOf(model) };
     const { id, name, description, descriptionKey } = model;
     return { value: id, label: name, description: descriptionKey ? i18n.t(descriptionKey) : description };
   });
