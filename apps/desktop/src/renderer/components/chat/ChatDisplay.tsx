@@ -157,8 +157,8 @@ export function ChatDisplay(props: ChatDisplayProps) {
   const { actions, overlay, closeOverlay } = useTurnActions(session);
   const steadySession = useSteadySession(session, isSameForInput);
   const chips = useFollowUpChips(followUps);
-  // While it loads, Tab must not pass it over.
-  const isEmpty = !messagesLoading && session.messages.length === 0;
+  // While it loads, Tab must not pass it over. A colleague begins to work without a message that one sees.
+  const isEmpty = !messagesLoading && !session.isProcessing && session.messages.length === 0;
   const Transcript = useTranscript()?.Transcript;
   const { ref: _ref, ...inputOptions } = props;
   return (
@@ -183,6 +183,8 @@ export function ChatDisplay(props: ChatDisplayProps) {
               CHAT_LAYOUT.maxWidth,
               compactMode && 'px-3 pb-2',
               isEmpty && 'my-auto',
+              // A message of the user brings its own room.
+              !isEmpty && chat.turns[0]?.type !== 'user' && (compactMode ? 'pt-4' : 'pt-7'),
             )}
           >
             {isEmpty || !Transcript ? (
