@@ -11,7 +11,7 @@ import { createPauses } from '@velto/shared/utils/pauses';
 /** The memory of an agent of another provider; who tidies it away makes the agent forget. */
 const CONVERSATION = /^[\dTZ-]+_[\da-f-]{36}\.jsonl$/;
 
-const ATTACHMENTS = 'attachments';
+export const ATTACHMENTS = 'attachments';
 
 const isShown = ({ name }: Dirent): boolean =>
   name !== 'session.jsonl' && !name.startsWith('.') && !CONVERSATION.test(name);
@@ -73,22 +73,24 @@ export async function holdsOthersFiles(folder: string): Promise<boolean> {
   return false;
 }
 
-interface SessionFolder {
+export interface FilesFolder {
   folder: string;
   sessionId: string;
   sessionTitle?: string;
+  /** Of all that lies in it. Else it is the first folder on the way down. */
+  category?: string;
 }
 
 /** The same files for the workspace's list, folder by folder. */
 export async function listWorkspaceFiles(
-  sessions: readonly SessionFolder[],
+  within: readonly FilesFolder[],
   onUnreadable: (sessionId: string, error: unknown) => void,
 ): Promise<PackedFiles[]> {
   const found: PackedFiles[] = [];
-  // The category is the first folder on the way down. The list grows while it is walked.
-  const folders: (SessionFolder & { category?: string })[] = [...sessions];
+  // The list grows while it is walked.
+  const folders = [...within];
   const pause = createPauses();
-  const entriesOf = ({ folder, sessionId, category }: (typeof folders)[number]): Dirent[] => {
+  const entriesOf = ({ folder, sessionId, category }: FilesFolder): Dirent[] => {
     try {
       const entries = readdirSync(folder, { withFileTypes: true }).filter(isShown);
       return category === ATTACHMENTS ? withoutTexts(entries) : entries;

@@ -1,6 +1,7 @@
 import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { createCanvas, uploadCanvasAsset } from '@velto/shared/air/storage/index';
 import { saveLabelConfig } from '@velto/shared/labels/config';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import type { IMessagingGatewayRegistry, MessagingBinding } from '@velto/shared/protocol/messaging';
@@ -17,6 +18,7 @@ import { loadSession } from '@velto/shared/sessions/storage';
 import { SWITCHES } from '@velto/shared/sessions/types';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { rootOf } from '../../domain/workspaces.ts';
 import type { Script } from '../../sessions/engine-fixture.ts';
 import type { HandlerWindowManager } from '../deps.ts';
 import { startHandlers, type TestHandlers } from '../handlers-fixture.ts';
@@ -131,6 +133,17 @@ it('lists the files of a session as a tree, and those of the workspace by what t
   ]);
   expect(files.find(({ name }) => name === 'p.md')).toMatchObject({ path: join(folder, 'plans', 'p.md'), size: 1 });
   expect(unpackFiles(files)).toEqual(files);
+});
+
+it('lists what was attached to chats on a canvas among the files of the workspace', async () => {
+  const { workspaceId } = handlers.engine;
+  const root = rootOf(workspaceId);
+  const { id } = createCanvas(root, 'Plans');
+  await uploadCanvasAsset(root, id, { filename: 'a.txt', relativePath: 'attachments/one/a.txt', text: 'x' });
+  const files = await handlers.call<WorkspaceFile[]>(RPC_CHANNELS.file.LIST_WORKSPACE_FILES, workspaceId);
+  expect(files.filter(({ sessionTitle }) => sessionTitle === 'Plans')).toMatchObject([
+    { name: 'a.txt', origin: 'upload', category: 'attachments' },
+  ]);
 });
 
 it('answers a message when it is accepted, and changes sessions only by commands it knows', async () => {
