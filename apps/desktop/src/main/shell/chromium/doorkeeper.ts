@@ -2,6 +2,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Target } from './browser.ts';
 
 const LOOK_MS = 3000;
+/** While nobody touches the page: each look wakes two processes. */
+const REST_MS = 12_000;
 /** Earlier, and a page that is only slow would lose the focus: what is being renamed or chosen in it would close. */
 const SILENCE_MS = 5000;
 
@@ -32,6 +34,7 @@ export class Doorkeeper {
   /** In the page's own script. */
   readonly #takeBack: string;
   #timer: NodeJS.Timeout | undefined;
+  #isWatching = false;
   #isLooking = false;
 
   constructor(frame: Target, page: Target, takeBack: string) {
@@ -46,20 +49,32 @@ export class Doorkeeper {
 
   /** While the window has the keys. */
   watch(isOn: boolean): void {
-    clearInterval(this.#timer);
-    if (isOn) this.#timer = setInterval(() => void this.#look().catch(() => this.watch(false)), LOOK_MS).unref();
+    clearTimeout(this.#timer);
+    this.#isWatching = isOn;
+    if (isOn && !this.#isLooking) this.#lookIn(LOOK_MS);
   }
 
-  async #look(): Promise<void> {
-    if (this.#isLooking) return;
+  #lookIn(ms: number): void {
+    const look = async () => {
+      const isTouched = await this.#look();
+      if (this.#isWatching) this.#lookIn(isTouched ? LOOK_MS : REST_MS);
+    };
+    this.#timer = setTimeout(() => void look().catch(() => this.watch(false)), ms).unref();
+  }
+
+  /** Answers whether somebody has just pressed a key or a button in the page. */
+  async #look(): Promise<boolean> {
     this.#isLooking = true;
     try {
-      const answered = this.#page.send('Runtime.evaluate', { expression: '0' });
-      if (await Promise.race([answered, delay(SILENCE_MS, null, { ref: false })])) return;
+      const expression = 'navigator.userActivation.isActive';
+      const answered = this.#page.send('Runtime.evaluate', { expression });
+      const answer = await Promise.race([answered, delay(SILENCE_MS, null, { ref: false })]);
+      if (answer) return (answer as { result: { value: boolean } }).result.value;
       await this.#run('focus()');
       await answered;
       await this.#page.send('Runtime.evaluate', { expression: this.#takeBack });
       for (const key of (await this.#run('written.splice(0)')) as Key[]) await this.#handOver(key);
+      return true;
     } finally {
       this.#isLooking = false;
     }
