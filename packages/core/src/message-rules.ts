@@ -98,12 +98,15 @@ export const afterTaskEnd = (status: BackgroundTaskEndStatus, summary?: string):
   toolResult: (status !== 'stopped' && summary) || `Background task ${status}`,
 });
 
+/** The result of a call that a stop, a quit or a crash cut off. Stored, so it never changes. */
+export const CALL_INTERRUPTED = 'Interrupted';
+
 /** For every message: a call that is still open when its turn ends will never report back, unless it goes on. */
 export function afterTurnEnd(message: Message, outcome: TurnOutcome): MessageChanges | null {
   if (!isOpenTool(message)) return null;
   if (outcome === 'complete') return message.isBackground && message.taskId ? null : closed(message);
   if (message.toolResult !== undefined) return null;
-  const toolResult = outcome === 'interrupted' ? 'Interrupted' : 'Error occurred';
+  const toolResult = outcome === 'interrupted' ? CALL_INTERRUPTED : 'Error occurred';
   return { toolStatus: 'error', toolResult, isError: true };
 }
 

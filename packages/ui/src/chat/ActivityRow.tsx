@@ -46,6 +46,7 @@ interface ActivityRowProps {
 
 const SETBACKS: Record<Mishap, { textKey: string; look: string }> = {
   failed: { textKey: 'turn.failed', look: 'text-destructive-ink' },
+  interrupted: { textKey: 'turn.interrupted', look: 'text-faint' },
   denied: { textKey: 'turn.denied', look: 'text-faint' },
   refused: { textKey: 'turn.refused', look: 'text-info-ink' },
   blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },

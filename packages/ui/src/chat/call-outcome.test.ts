@@ -10,6 +10,7 @@ it.each([
   [refusedWith(BY_MODE), 'blocked'],
   [`PreToolUse:Write hook error: [ERROR] ${BY_MODE}`, 'blocked'],
   ['PreToolUse:Write hook error: [ERROR] Not valid JSON', 'refused'],
+  ['Interrupted', 'interrupted'],
   // What ran can't pass for what did not.
   [`Exit code 1\n${BY_MODE}`, 'failed'],
   ['Exit code 1\nUser denied permission', 'failed'],

@@ -1,7 +1,8 @@
+import { CALL_INTERRUPTED } from '@velto/core/message-rules';
 import { isRefusal, type Setback } from '@velto/core/refusal';
 import type { ActivityItem } from './turns.ts';
 
-export type Mishap = Setback | 'failed';
+export type Mishap = Setback | 'failed' | 'interrupted';
 
 const DENIED = /: (?:User denied permission|Permission denied by user)/;
 /** The lines with which the permission gate ends each refusal. */
@@ -13,10 +14,11 @@ function readSetback(error: string): Setback {
   return DENIED.test(error) ? 'denied' : 'refused';
 }
 
-/** Why a call came to nothing. What the user, the mode or another check said no to did not fail. */
+/** Why a call came to nothing. What was cut off, or what the user, the mode or a check said no to, did not fail. */
 export function setbackOf(call: Pick<ActivityItem, 'status' | 'error' | 'setback'>): Mishap | undefined {
   const { status, error = '', setback } = call;
   if (status !== 'error') return undefined;
-  // First of all: a command that ran can print any of the other words.
+  if (error === CALL_INTERRUPTED) return 'interrupted';
+  // What was noted goes first: a command that ran can print any of the other words.
   return setback ?? (isRefusal(error) ? readSetback(error) : 'failed');
 }
