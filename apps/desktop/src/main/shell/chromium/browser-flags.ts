@@ -54,6 +54,8 @@ const EACH_FRAME_APART = 'IsolateSandboxedIframes:grouping/per-document';
 
 /** With it the browser compiles our scripts at every start anew, although it keeps them compiled. */
 const COMPILING_ANEW = 'BackgroundResourceFetch';
+/** The browser's maker is asked for the time at each start, and for models that our pages don't use. */
+const SERVICES_OF_ITS_MAKER = ['NetworkTimeServiceQuerying', 'OptimizationGuideModelDownloading', 'OptimizationHints'];
 /** Signs in at a site without a stop at what it sends. Sites have other ways, which they needed before. */
 const SILENT_SIGN_IN = 'FedCm';
 /** Brings back a page that an agent has left, with the scripts that it had left there. */
@@ -61,7 +63,10 @@ const PAGES_THAT_COME_BACK = 'BackForwardCache';
 
 /** Of several such flags the browser reads only the last. */
 function featureFlags(profile: PageProfile): string[] {
-  const off = profile === 'app' ? [COMPILING_ANEW] : [COMPILING_ANEW, SILENT_SIGN_IN, PAGES_THAT_COME_BACK];
+  const off =
+    profile === 'app'
+      ? [COMPILING_ANEW, ...SERVICES_OF_ITS_MAKER]
+      : [COMPILING_ANEW, SILENT_SIGN_IN, PAGES_THAT_COME_BACK];
   return [`--disable-features=${off.join()}`, ...enabledFeatures(profile)];
 }
 
