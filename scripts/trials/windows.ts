@@ -11,6 +11,7 @@ import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { WatchingWindow } from '../lib/watching-window.ts';
 import { NODE, setUpWindows, type WindowsComputer } from '../lib/windows/computer.ts';
+import { runTests } from '../lib/windows/tests.ts';
 
 const TOKEN = 'test-token-0123456789abcdef';
 const PATIENCE_MS = 300_000;
@@ -20,7 +21,7 @@ const BACKENDS = { anthropic: 'anthropic-api', openai: 'pi-api-key' };
 
 /**
  * What a user of Windows does in a terminal, played by wine on Linux: the headless server, a chat with each agent
- * program, Ctrl+C, the server again.
+ * program, Ctrl+C, the server again. Then the engine's tests, whose failures are told by name.
  */
 export default async function run(): Promise<string[]> {
   const computer = setUpWindows();
@@ -52,7 +53,7 @@ export default async function run(): Promise<string[]> {
     assert.equal(messages.at(-1)?.content, `${protocol} answers`);
   }
   await server.stop();
-  return [...lines, 'Ctrl+C, start: the chats are there'];
+  return [...lines, 'Ctrl+C, start: the chats are there', ...runTests(computer)];
 }
 
 function open(computer: WindowsComputer, file: string, ...words: string[]) {
