@@ -62,7 +62,7 @@ export function PermissionModeDropdown({
           </DropdownMenuTrigger>
         </span>
       </Hint>
-      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-92">
+      <StyledDropdownMenuContent side="top" sideOffset={8} minWidth="w-82">
         <DropdownMenuLabel>{t('mode.permissionMode')}</DropdownMenuLabel>
         <DropdownMenuRadioGroup
           value={permissionMode}
