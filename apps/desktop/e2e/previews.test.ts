@@ -102,7 +102,7 @@ test('a Word document is laid out apart from the window, and one that is none sa
   );
   zip.file(
     'word/document.xml',
-    `<w:document xmlns:w="${words}"><w:body><w:p><w:r><w:t>Dear Ada</w:t></w:r></w:p></w:body></w:document>`,
+    `<w:document xmlns:w="${words}"><w:body><w:p><w:r><w:t>Dear Ada</w:t></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings" w:char="F0FC"/></w:r></w:p></w:body></w:document>`,
   );
   const letter = file('letter.docx', await zip.generateAsync({ type: 'uint8array' }));
   await turnEnded(page);
@@ -110,6 +110,7 @@ test('a Word document is laid out apart from the window, and one that is none sa
   await said(page, 'Both are there.').waitFor();
   await page.getByRole('link', { name: 'the letter' }).click();
   await overlay().frameLocator('iframe').getByText('Dear Ada').waitFor();
+  await overlay().frameLocator('iframe').getByText('✔').waitFor();
   await overlay().getByRole('button', { name: 'Close' }).click();
   await page.getByRole('link', { name: 'the fake' }).click();
   await overlay().getByRole('alert').waitFor();

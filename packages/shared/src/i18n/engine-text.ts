@@ -16,13 +16,16 @@ function sourceOf(text: string, said: Said | undefined) {
 function translate(text: string, said: Said | undefined): string | undefined {
   const source = sourceOf(text, said);
   if (!source) return undefined;
-  const translateValue = (value: TextValue): string => {
-    if (typeof value === 'object') return value.map(translateValue).join(SEPARATOR);
+  const translateValue = (name: string, value: TextValue): string => {
+    if (typeof value === 'object') return value.map((one) => translateValue(name, one)).join(SEPARATOR);
     const part = String(value);
     // A part is shorter than the whole. One that claims to hold itself would never come to an end.
-    return (part.length < text.length && translate(part, said)) || (translateSystemError(part) ?? part);
+    const told = part.length < text.length && translate(part, said);
+    if (told) return told;
+    // The connection's failures come as words alone. A name that reads like one stays as it is.
+    return name === 'reason' ? translateStoredText(part) : (translateSystemError(part) ?? part);
   };
-  const values = Object.entries(source.values).map(([name, value]) => [name, translateValue(value)]);
+  const values = Object.entries(source.values).map(([name, value]) => [name, translateValue(name, value)]);
   return String(i18n.t(plainKeyOf(source.key), Object.fromEntries(values)));
 }
 

@@ -21,6 +21,15 @@ it('says in English what a window says in its own language, with the reasons ins
   );
 });
 
+it('translates the reason that a lost connection gave, which comes without its key', async () => {
+  await setupI18n().changeLanguage('de');
+  const reason = reasonOf(new Error('WebSocket error during connection setup'));
+  const { message, said } = tell({ message: say('engine.turn.sendFailed', { reason }) });
+  expect(translateEngineText(message, said)).toBe(
+    'Die Nachricht wurde nicht gesendet. Der Server ist nicht erreichbar',
+  );
+});
+
 it('leaves a name alone that reads like a text of ours', async () => {
   await setupI18n().changeLanguage('de');
   const { message, said } = tell({ message: say('engine.flow.missing', { flow: 'Connection not found' }) });

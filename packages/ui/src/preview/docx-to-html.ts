@@ -9,7 +9,27 @@ const PAGE_LOOK =
 /** What an archive says of its size can be untrue, so it is counted: a few megabytes can fill the machine's memory. */
 const MOST_UNPACKED = 500_000_000;
 
+/** Bullets and ticks as Word writes them, by codes of its own fonts. Without these fonts each is drawn as a box. */
+const WORD_SIGNS = {
+  '\uf0b7': '•',
+  '\uf06c': '●',
+  '\uf06e': '■',
+  '\uf06f': '□',
+  '\uf071': '❑',
+  '\uf075': '◆',
+  '\uf076': '❖',
+  '\uf0a7': '▪',
+  '\uf0a8': '◻',
+  '\uf0d8': '➢',
+  '\uf0e0': '→',
+  '\uf0fb': '✗',
+  '\uf0fc': '✔',
+  '\uf0fd': '☒',
+  '\uf0fe': '☑',
+};
+
 const SCRIPT = `
+const signs = ${JSON.stringify(WORD_SIGNS)};
 function prepare(scripts) {
   for (const text of scripts) document.head.append(Object.assign(document.createElement('script'), { text }));
 }
@@ -31,7 +51,7 @@ async function answer(bytes) {
   await checkSize(bytes);
   const holder = document.createElement('div');
   await docx.renderAsync(bytes, holder, holder, { useBase64URL: true, renderAltChunks: false });
-  return holder.innerHTML;
+  return holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
 }`;
 
 const loadScripts = () => Promise.all([unzipUrl, libraryUrl].map(async (url) => (await fetch(url)).text()));

@@ -83,12 +83,15 @@ function AccessHeader({ column }: { column: Column<PermissionRow> }) {
   if (!onSetAllDenied) return <SortableHeader column={column} title={t('table.access')} />;
   const states = new Set(data.filter(isDeniable).map(({ access }) => access === 'denied'));
   if (states.size === 0) return null;
+  const label = t('table.allRules');
   return (
-    <AccessSwitch
-      label={t('table.allRules')}
-      denied={states.size === 1 ? states.has(true) : undefined}
-      onChoose={onSetAllDenied}
-    />
+    <div className="flex items-center gap-2">
+      <AccessSwitch label={label} denied={states.size === 1 ? states.has(true) : undefined} onChoose={onSetAllDenied} />
+      {/* Above rules that are stacked, the switch would pass for that of the first one. */}
+      <span aria-hidden className="hidden @max-md/panel:inline">
+        {label}
+      </span>
+    </div>
   );
 }
 
@@ -134,7 +137,7 @@ const STACKED_WHEN_NARROW = cn(
   '@max-md/panel:[&_:is(table,thead,tbody)]:block @max-md/panel:[&_tr]:flex @max-md/panel:[&_tr]:flex-wrap',
   '@max-md/panel:[&_tr]:border-line @max-md/panel:[&_tr]:items-center @max-md/panel:[&_tr]:border-b @max-md/panel:[&_tr]:py-1.5',
   '@max-md/panel:[&_:is(td,th)]:max-w-none! @max-md/panel:[&_:is(td,th)]:border-0 @max-md/panel:[&_td]:py-1',
-  '@max-md/panel:[&_td]:whitespace-normal! @max-md/panel:[&_th:not(:first-child)]:hidden',
+  '@max-md/panel:[&_td]:whitespace-normal! @max-md/panel:[&_th]:grow @max-md/panel:[&_th:not(:first-child)]:hidden',
 );
 
 interface PermissionsDataTableProps extends Rules, TableOptions {
