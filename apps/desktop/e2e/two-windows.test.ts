@@ -33,6 +33,9 @@ test('a window follows what another one does to the workspaces, and drops nothin
   await connector(other, 'Post').click();
   await expect.poll(() => connector(page, 'Post').isChecked()).toBe(true);
   expect(await connector(page, 'Shop').isChecked()).toBe(true);
+  await Promise.all([connector(page, 'Shop').click(), connector(other, 'Post').click()]);
+  const kept = () => page.evaluate(async (own) => (await desktopAPI.getWorkspaceSettings(own))?.enabledSourceSlugs, id);
+  await expect.poll(kept).toEqual([]);
 
   await page.evaluate((renamed) => desktopAPI.updateWorkspaceSetting(renamed, 'name', 'Renamed'), added);
   await other.getByRole('button', { name: /^Switch workspace/ }).click();

@@ -132,6 +132,31 @@ it('tells who sends a sticker that it was not read, and takes it for no message'
   expect(test.sessions.sendMessage).not.toHaveBeenCalled();
 });
 
+it('lets nobody back in whom another window has just taken out', async () => {
+  const test = new TestMessaging();
+  const { registry } = test;
+  await test.paired();
+  const people = ['ann', 'bob', 'cy'];
+  const owners = people.map((userId) => ({ userId, addedAt: 1 }));
+  registry.setPlatformOwners('w', 'telegram', owners);
+  for (const gone of ['bob', 'cy'])
+    registry.setPlatformOwners(
+      'w',
+      'telegram',
+      owners.filter(({ userId }) => userId !== gone),
+      owners,
+    );
+  expect(registry.getPlatformOwners('w', 'telegram')).toEqual([owners[0]]);
+
+  const { id } = registry.getBindings('w')[0]!;
+  const allow = (allowedSenderIds: string[], basedOn?: string[]) =>
+    registry.setBindingAccess('w', id, { mode: 'allow-list', allowedSenderIds, basedOn });
+  allow(people);
+  allow(['ann', 'cy'], people);
+  allow(['ann', 'bob'], people);
+  expect(registry.getBindings('w')[0]!.allowedSenderIds).toEqual(['ann']);
+});
+
 it('keeps who was refused, answers them once, and lets them in when the user says so', async () => {
   const test = new TestMessaging();
   const { registry, sessions } = test;

@@ -8,6 +8,7 @@ import type {
   PlatformId,
 } from '@velto/shared/protocol/messaging';
 import { engineError } from '@velto/shared/i18n/say';
+import { mergeList } from '@velto/shared/utils/merge-json';
 import type { ChatEvent } from '../adapters/contract.ts';
 import type { WorkspaceMessagingState } from './workspace.ts';
 
@@ -63,9 +64,15 @@ export function removeBinding({ bindings, config }: WorkspaceMessagingState, bin
   return true;
 }
 
-export function setOwners(workspace: WorkspaceMessagingState, platform: PlatformId, owners: Owner[]): Owner[] {
+export function setOwners(
+  workspace: WorkspaceMessagingState,
+  platform: PlatformId,
+  owners: Owner[],
+  basedOn?: Owner[],
+): Owner[] {
   requireOwnerLists(platform);
-  const distinct = new Map(owners.map((owner) => [owner.userId, owner]));
+  const merged = mergeList(basedOn, owners, getOwners(workspace));
+  const distinct = new Map(merged.map((owner) => [owner.userId, owner]));
   workspace.config.patchPlatform(platform, { owners: [...distinct.values()] });
   return getOwners(workspace);
 }
@@ -89,7 +96,10 @@ export function setBindingAccess(
   access: BindingAccess,
 ): void {
   const accessMode = access.mode ?? 'inherit';
-  const allowedSenderIds = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
+  const sent = accessMode === 'allow-list' ? (access.allowedSenderIds ?? []) : [];
+  const stored = bindings.findById(bindingId)?.config;
+  const others = stored?.accessMode === 'allow-list' ? stored.allowedSenderIds : undefined;
+  const allowedSenderIds = mergeList(access.basedOn, sent, others);
   if (!bindings.updateBindingConfig(bindingId, { accessMode, allowedSenderIds }))
     throw engineError('engine.messaging.noBinding');
 }

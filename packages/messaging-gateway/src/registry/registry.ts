@@ -9,7 +9,7 @@ import {
   type MessagingConfigInfo,
   type MessagingPlatformAccessMode,
   type MessagingPlatformConfig,
-  type MessagingPlatformOwnerInfo,
+  type MessagingPlatformOwnerInfo as Owner,
   type PairingCodeResult,
   type PendingEntryKey,
   type PlatformId,
@@ -232,8 +232,8 @@ export class MessagingGatewayRegistry implements IMessagingGatewayRegistry {
 
   getPlatformOwners = (workspaceId: string, platform: PlatformId) =>
     access.getOwners(this.#workspace(workspaceId), platform);
-  setPlatformOwners = (workspaceId: string, platform: PlatformId, owners: MessagingPlatformOwnerInfo[]) =>
-    access.setOwners(this.#workspace(workspaceId), platform, owners);
+  setPlatformOwners = (workspaceId: string, platform: PlatformId, owners: Owner[], basedOn?: Owner[]) =>
+    access.setOwners(this.#workspace(workspaceId), platform, owners, basedOn);
   getPlatformAccessMode = (workspaceId: string, platform: PlatformId) =>
     this.#workspace(workspaceId).config.platform(platform)?.accessMode ?? 'open';
   setPlatformAccessMode = (workspaceId: string, platform: PlatformId, mode: MessagingPlatformAccessMode) =>

@@ -64,7 +64,9 @@ function registerBindings(server: RpcServer, registry: IMessagingGatewayRegistry
 
 function registerAccess(server: RpcServer, registry: IMessagingGatewayRegistry, of: WorkspaceOf): void {
   server.handle(C.GET_PLATFORM_OWNERS, (caller, platform) => registry.getPlatformOwners(of(caller), platform));
-  server.handle(C.SET_PLATFORM_OWNERS, (caller, ...args) => registry.setPlatformOwners(of(caller), ...args));
+  server.handle(C.SET_PLATFORM_OWNERS, (caller, platform, owners, basedOn) =>
+    registry.setPlatformOwners(of(caller), platform, owners, basedOn ?? undefined),
+  );
   server.handle(C.GET_PLATFORM_ACCESS_MODE, (caller, platform) => registry.getPlatformAccessMode(of(caller), platform));
   server.handle(C.SET_PLATFORM_ACCESS_MODE, (caller, ...args) =>
     done(registry.setPlatformAccessMode(of(caller), ...args)),

@@ -63,11 +63,11 @@ export function registerProjectsHandlers(server: RpcServer, { platform }: Pick<H
     return config;
   });
 
-  server.handle(C.UPDATE, (_context, workspaceId, slug, given: unknown) => {
+  server.handle(C.UPDATE, (_context, workspaceId, slug, given: unknown, basedOn) => {
     const workspace = getWorkspaceOrThrow(workspaceId);
     const patch = Patch.parse(given);
     if (patch.workingDirectory) checkWorkingDirectory(patch.workingDirectory);
-    const config = updateProject(workspace.rootPath, slug, patch as ProjectPatch);
+    const config = updateProject(workspace.rootPath, slug, patch as ProjectPatch, basedOn ?? undefined);
     pushProjects(workspace);
     return config;
   });

@@ -3,7 +3,7 @@ import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/s
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { JSONRPCMessage, RequestId } from '@modelcontextprotocol/sdk/types.js';
 import type { Dispatcher } from 'undici';
-import { limitResponse } from '../utils/network/response-text.ts';
+import { limitResponse, LongAnswerError } from '../utils/network/response-text.ts';
 import { TOOL_SILENCE_LIMIT_MS } from './types.ts';
 
 const CUT_OFF = 'The connection broke before the server had answered. It may have done the work all the same.';
@@ -19,10 +19,10 @@ const patiently: Pick<Dispatcher, 'dispatch'> = {
   },
 };
 
-const failureOf = (id: RequestId): JSONRPCMessage => ({
+const failureOf = (id: RequestId, message = CUT_OFF): JSONRPCMessage => ({
   jsonrpc: '2.0',
   id,
-  error: { code: -32000, message: CUT_OFF },
+  error: { code: -32000, message },
 });
 
 function requestIdIn(init: RequestInit | undefined): RequestId | undefined {
@@ -53,6 +53,7 @@ export function createHttpTransport(url: string, headers?: Record<string, string
     const decoder = new TextDecoder();
     let lineStart = '\n';
     let canResume = false;
+    let reason: string | undefined;
     try {
       for await (const chunk of stream) {
         if (!canResume) {
@@ -62,12 +63,13 @@ export function createHttpTransport(url: string, headers?: Record<string, string
         }
         yield chunk;
       }
-    } catch {
-      // Told below, behind what did arrive.
+    } catch (error) {
+      // Told below, behind what did arrive. The rest of an answer that is too long is not to be asked for.
+      if (error instanceof LongAnswerError) reason = error.message;
     }
-    if (canResume) resumed.add(id);
+    if (canResume && !reason) resumed.add(id);
     // To a request that has its answer, a second one means nothing.
-    else yield Buffer.from(`\n\ndata: ${JSON.stringify(failureOf(id))}\n\n`);
+    else yield Buffer.from(`\n\ndata: ${JSON.stringify(failureOf(id, reason))}\n\n`);
   }
 
   const transport = new StreamableHTTPClientTransport(new URL(url), {

@@ -71,6 +71,15 @@ test('a colour that would load something is none', () => {
   expect([colorTheme, ...kanbanColumns.map(({ color }) => color)]).toEqual([undefined, '#fff', undefined]);
 });
 
+test('a column that another window has added stays when one is renamed', () => {
+  const { slug } = createProject(root, { name: 'Shared' });
+  const [later, now, added] = ['later', 'now', 'added'].map((id) => ({ id, name: id }));
+  updateProject(root, slug, { kanbanColumns: [later!, now!, added!] });
+  const kanbanColumns = [{ ...later!, name: 'Soon' }, now!];
+  const changed = updateProject(root, slug, { kanbanColumns }, { kanbanColumns: [later!, now!] });
+  expect(changed.kanbanColumns?.map(({ name }) => name)).toEqual(['Soon', 'now', 'added']);
+});
+
 test('what somebody wrote in another shape reads as texts and columns', () => {
   const { slug } = createProject(root, { name: 'By hand' });
   const stored = {

@@ -8,6 +8,7 @@ import { makeFolder } from '../utils/disk/make-folder.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
+import { mergeList } from '../utils/merge-json.ts';
 import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -140,11 +141,14 @@ export function createProject(root: string, input: CreateProjectInput): ProjectC
   return config;
 }
 
-export function updateProject(root: string, slug: string, patch: ProjectPatch): ProjectConfig {
+export function updateProject(root: string, slug: string, patch: ProjectPatch, basedOn?: ProjectPatch): ProjectConfig {
   const old = loadProjectConfig(root, slug);
   if (!old) throw new Error(`Project not found: ${slug}`);
   const { id, createdAt } = old;
-  return saveProjectConfig(root, { ...old, ...patch, id, slug, createdAt } as ProjectConfig);
+  const next = { ...old, ...patch, id, slug, createdAt } as ProjectConfig;
+  if (patch.kanbanColumns)
+    next.kanbanColumns = mergeList(basedOn?.kanbanColumns, patch.kanbanColumns, old.kanbanColumns);
+  return saveProjectConfig(root, next);
 }
 
 /** Sessions keep their link to it; unbind them afterwards. */

@@ -84,6 +84,8 @@ export interface BindingAccess {
   mode: MessagingBindingAccessMode;
   /** Counts for "allow-list" only. */
   allowedSenderIds?: string[];
+  /** The list that the user has changed: another window may have taken somebody out of it meanwhile. */
+  basedOn?: string[];
 }
 
 /** Somebody who was refused, and whom the user may let in. */
@@ -182,6 +184,7 @@ export interface IMessagingGatewayRegistry {
     workspaceId: string,
     platform: PlatformId,
     owners: MessagingPlatformOwnerInfo[],
+    basedOn?: MessagingPlatformOwnerInfo[],
   ): MessagingPlatformOwnerInfo[];
   getPlatformAccessMode(workspaceId: string, platform: PlatformId): MessagingPlatformAccessMode;
   setPlatformAccessMode(workspaceId: string, platform: PlatformId, mode: MessagingPlatformAccessMode): void;

@@ -139,3 +139,11 @@ export function mergeJson(base: unknown, ours: unknown, theirs: unknown): unknow
   }
   return merged;
 }
+
+/**
+ * For a setting that windows send as a whole list: what others have changed since this window read `basedOn` stays.
+ * Older windows don't tell that, and theirs replaces what is stored.
+ */
+export function mergeList<Member>(basedOn: unknown, ours: Member[], theirs: unknown): Member[] {
+  return Array.isArray(basedOn) && Array.isArray(theirs) ? (mergeJson(basedOn, ours, theirs) as Member[]) : ours;
+}

@@ -10,8 +10,11 @@ export interface SettingSource<Value> {
   /** Shown until the first read has answered. */
   initial: Value;
   read: () => Promise<Value>;
-  /** Fails by throwing, or by answering `success: false`. Absent for a value that is only shown. */
-  write?: (value: Value) => Promise<unknown>;
+  /**
+   * Fails by throwing, or by answering `success: false`. Absent for a value that is only shown. `basedOn` is what was
+   * shown when the user changed it.
+   */
+  write?: (value: Value, basedOn: Value) => Promise<unknown>;
 }
 
 export interface Setting<Value> {
@@ -35,6 +38,7 @@ export function useSetting<Value>(source: SettingSource<Value>): Setting<Value> 
     value: source.initial,
     isLoading: true,
   });
+  const shown = useLatest(state.value);
   const known = useRef({ stored: source.initial, isRead: false, turn: 0, writes: 0 });
 
   const reload = useCallback(async () => {
@@ -58,11 +62,12 @@ export function useSetting<Value>(source: SettingSource<Value>): Setting<Value> 
   const set = useCallback(
     async (value: Value) => {
       const facts = known.current;
+      const basedOn = shown();
       facts.turn += 1;
       facts.writes += 1;
       setState({ value, isLoading: false });
       try {
-        throwIfRefused(await latest().write?.(value));
+        throwIfRefused(await latest().write?.(value, basedOn));
         facts.stored = value;
         return true;
       } catch (failure) {
@@ -74,7 +79,7 @@ export function useSetting<Value>(source: SettingSource<Value>): Setting<Value> 
         announceSettingsChange();
       }
     },
-    [latest],
+    [latest, shown],
   );
 
   useEffect(() => {

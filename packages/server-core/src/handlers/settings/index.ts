@@ -65,8 +65,8 @@ export function registerSettingsHandlers(server: RpcServer, deps: HandlerDeps): 
   });
 
   server.handle(C.workspace.SETTINGS_GET, (_context, workspaceId) => readWorkspaceSettings(workspaceId, logger));
-  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown) => {
-    updateWorkspaceSetting(workspaceId, key, value, logger);
+  server.handle(C.workspace.SETTINGS_UPDATE, (_context, workspaceId, key, value: unknown, basedOn: unknown) => {
+    updateWorkspaceSetting(workspaceId, { key, value, basedOn }, logger);
     pushTyped(server, C.workspace.SETTINGS_CHANGED, { to: 'workspace', workspaceId }, workspaceId);
     if (key !== 'name') return;
     windowManager?.refreshWindowTitles?.();

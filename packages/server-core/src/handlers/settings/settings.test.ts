@@ -34,6 +34,14 @@ it.each([
   expect(await read()).toMatchObject({ [key]: stored });
 });
 
+it('keeps what two windows have changed in the default sources at the same moment', async () => {
+  const change = (slugs: string[], basedOn?: string[]) =>
+    call(C.workspace.SETTINGS_UPDATE, handlers.engine.workspaceId, 'enabledSourceSlugs', slugs, basedOn);
+  await change(['a', 'b']);
+  await Promise.all([change(['b'], ['a', 'b']), change(['a', 'b', 'c'], ['a', 'b'])]);
+  expect(await read()).toMatchObject({ enabledSourceSlugs: ['b', 'c'] });
+});
+
 it('has a new name shown by the windows', async () => {
   refreshWindowTitles.mockClear();
   await update('name', 'Garden');

@@ -6,6 +6,7 @@ import type { WorkspaceSettings } from '@velto/shared/protocol/host';
 import { getWorkspaceByNameOrId, noteName } from '@velto/shared/config/workspaces';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { configForChange } from '@velto/shared/workspaces/create';
+import { mergeList } from '@velto/shared/utils/merge-json';
 import { EngineError } from '@velto/shared/i18n/say';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import type { Logger } from '../../platform/types.ts';
@@ -61,7 +62,14 @@ function checkSetting(key: SettingKey, value: unknown): void {
   }
 }
 
-export function updateWorkspaceSetting(workspaceId: string, key: string, given: unknown, logger: Logger): void {
+interface SettingChange {
+  key: string;
+  value: unknown;
+  basedOn?: unknown;
+}
+
+export function updateWorkspaceSetting(workspaceId: string, change: SettingChange, logger: Logger): void {
+  const { key, value: given, basedOn } = change;
   const { id, rootPath, name } = getWorkspaceOrThrow(workspaceId);
   const value = key === 'workingDirectory' && typeof given === 'string' ? given.trim() : given;
   if (!isSettingKey(key)) {
@@ -72,6 +80,9 @@ export function updateWorkspaceSetting(workspaceId: string, key: string, given: 
   if (!config) throw new Error(`Failed to load workspace config: ${workspaceId}`);
   if (key === 'name') config.name = String(value ?? '').trim();
   else if (key === 'localMcpEnabled') config.localMcpServers = { ...config.localMcpServers, enabled: Boolean(value) };
+  // Not the modes: of these some must remain, and of two that were taken out at once one has to come back.
+  else if (key === 'enabledSourceSlugs' && Array.isArray(value))
+    config.defaults = { ...config.defaults, [key]: mergeList(basedOn, value, config.defaults?.[key]) };
   else config.defaults = { ...config.defaults, [key]: value } as WorkspaceDefaults;
   saveWorkspaceConfig(rootPath, config);
   if (key === 'name') noteName(id, config.name);

@@ -49,6 +49,7 @@ export interface MessagingContract {
   'messaging:setPlatformOwners': (
     platform: PlatformId,
     owners: MessagingPlatformOwnerInfo[],
+    basedOn?: MessagingPlatformOwnerInfo[],
   ) => MessagingPlatformOwnerInfo[];
   'messaging:getPlatformAccessMode': (platform: PlatformId) => MessagingPlatformAccessMode;
   'messaging:setPlatformAccessMode': (platform: PlatformId, mode: MessagingPlatformAccessMode) => SuccessResult;

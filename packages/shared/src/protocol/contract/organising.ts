@@ -36,7 +36,8 @@ export interface OrganisingContract {
   'projects:get': ListOf<LoadedProject>;
   'projects:getOne': (workspaceId: string, idOrSlug: string) => LoadedProject | null;
   'projects:create': (workspaceId: string, input: CreateProjectInput) => ProjectConfig;
-  'projects:update': (workspaceId: string, slug: string, patch: ProjectPatch) => ProjectConfig;
+  /** `basedOn` has the lists of the patch as the window knew them. */
+  'projects:update': (workspaceId: string, slug: string, patch: ProjectPatch, basedOn?: ProjectPatch) => ProjectConfig;
   'projects:delete': (workspaceId: string, slug: string) => void;
   'projects:listAssets': (workspaceId: string, slug: string) => ProjectAsset[];
   'projects:uploadAsset': (workspaceId: string, slug: string, input: UploadProjectAssetInput) => ProjectAsset;

@@ -13,6 +13,8 @@ type SettingsUpdate = <K extends keyof WorkspaceSettings>(
   workspaceId: string,
   key: K,
   value: WorkspaceSettings[K] | null,
+  /** What the window showed before, so that a list keeps what others have changed meanwhile. */
+  basedOn?: WorkspaceSettings[K],
 ) => void;
 
 export interface WorkspacesContract {

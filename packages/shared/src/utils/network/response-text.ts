@@ -4,6 +4,29 @@ const LONGEST_ANSWER = 256 * MIB;
 /** For tokens, lists of models and descriptions of a server. */
 export const LONGEST_RECORD: number = 16 * MIB;
 
+/** What a reader of events holds for each line beside its text: short ones took nine times their length. */
+const LINE_COST = 64;
+
+export class LongAnswerError extends Error {}
+
+/** Tells after each piece what the reader of a stream of events holds of the event that has begun. */
+function measureEvents(): (chunk: Uint8Array) => number {
+  let size = 0;
+  let before = '';
+  return (chunk) => {
+    const text = before + Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length).toString('latin1');
+    before = text.slice(-2);
+    const lines = text.match(/[\r\n]/g)?.length ?? 0;
+    size = /\n\r?\n|\r\r/.test(text) ? 0 : size + chunk.length + lines * LINE_COST;
+    return size;
+  };
+}
+
+function measureWhole(): (chunk: Uint8Array) => number {
+  let size = 0;
+  return (chunk) => (size += chunk.length);
+}
+
 /**
  * The same response, which fails once it is longer than `maxBytes`: a server that answers without end would fill the
  * memory of whoever reads it whole. In a stream of events each event is read by itself.
@@ -11,13 +34,11 @@ export const LONGEST_RECORD: number = 16 * MIB;
 export function limitResponse(response: Response, maxBytes = LONGEST_ANSWER): Response {
   if (!response.body) return response;
   const isStream = response.headers.get('content-type')?.includes('text/event-stream');
-  let size = 0;
+  const measure = isStream ? measureEvents() : measureWhole();
   const count = new TransformStream<Uint8Array, Uint8Array>({
     transform(chunk, controller) {
-      size += chunk.length;
-      if (size > maxBytes) throw new Error(`The server's answer is longer than ${maxBytes / MIB} MB`);
-      const text = isStream ? Buffer.from(chunk.buffer, chunk.byteOffset, chunk.length) : undefined;
-      if (text && (text.includes('\n\n') || text.includes('\n\r\n') || text.includes('\r\r'))) size = 0;
+      if (measure(chunk) > maxBytes)
+        throw new LongAnswerError(`The server's answer is longer than ${maxBytes / MIB} MB`);
       controller.enqueue(chunk);
     },
   });

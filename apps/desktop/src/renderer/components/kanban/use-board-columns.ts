@@ -28,7 +28,7 @@ export function useBoardColumns(workspaceId: string, project: ProjectConfig | un
     const save = (kanbanColumns: KanbanColumnDef[]) => {
       setSent({ project, kanbanColumns });
       desktopApi()
-        .updateProject(workspaceId, project.slug, { kanbanColumns })
+        .updateProject(workspaceId, project.slug, { kanbanColumns }, { kanbanColumns: own })
         .catch((failure) => {
           setSent(undefined);
           showFailure(failure);

@@ -1,5 +1,6 @@
 import type {
   BindingAccess,
+  MessagingBinding,
   MessagingBindingAccessMode as Mode,
   MessagingPlatformOwnerInfo,
 } from '@velto/shared/protocol/messaging';
@@ -11,7 +12,7 @@ import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover.tsx';
 import { labelOf } from './people.ts';
 
 interface BindingAllowListPopoverProps {
-  access: Required<BindingAccess>;
+  access: Pick<MessagingBinding, 'allowedSenderIds'> & Pick<BindingAccess, 'mode'>;
   workspaceOwners: MessagingPlatformOwnerInfo[];
   /** Whatever follows the workspace's setting then is open, too. */
   isBotOpen?: boolean;
@@ -49,7 +50,7 @@ function ModeRow({ mode, access, workspaceOwners, onChange }: BindingAllowListPo
 /** Senders who were let into this one chat have no row, and stay in the list through every toggle. */
 function OwnerToggles({ access: { allowedSenderIds: ids }, workspaceOwners, onChange }: BindingAllowListPopoverProps) {
   const { t } = useTranslation();
-  const toggle = (id: string) => onChange({ mode: 'allow-list', allowedSenderIds: toggled(ids, id) });
+  const toggle = (id: string) => onChange({ mode: 'allow-list', allowedSenderIds: toggled(ids, id), basedOn: ids });
   return (
     <div className="border-line mt-1 border-t pt-1">
       <p className="text-muted px-2 py-1 text-sm font-medium">

@@ -84,7 +84,7 @@ function AllowedUsers({ accessMode, owners, onChanged }: TelegramAccessSectionPr
   const remove = async (userId: string) => {
     const current = await desktopApi().getMessagingPlatformOwners('telegram');
     const rest = current.filter((owner) => owner.userId !== userId);
-    await desktopApi().setMessagingPlatformOwners('telegram', rest);
+    await desktopApi().setMessagingPlatformOwners('telegram', rest, current);
   };
   return (
     <FoldingRow

@@ -25,7 +25,7 @@ function useWorkspaceSetting<Key extends keyof WorkspaceSettings>(
       if (!settings) throw new Error(i18n.t('settings.workspace.unreadable'));
       return settings[key] ?? fallback;
     },
-    write: (value) => desktopApi().updateWorkspaceSetting(id, key, value === '' ? null : value),
+    write: (value, basedOn) => desktopApi().updateWorkspaceSetting(id, key, value === '' ? null : value, basedOn),
   });
 }
 

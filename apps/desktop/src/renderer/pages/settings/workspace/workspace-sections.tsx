@@ -105,7 +105,7 @@ async function forgetDeletedSources(workspaceId: string): Promise<void> {
   const [settings, sources] = await Promise.all([api.getWorkspaceSettings(workspaceId), api.getSources(workspaceId)]);
   const saved = settings?.enabledSourceSlugs ?? [];
   const kept = saved.filter((slug) => sources.some(({ config }) => config.slug === slug));
-  if (kept.length < saved.length) await api.updateWorkspaceSetting(workspaceId, 'enabledSourceSlugs', kept);
+  if (kept.length < saved.length) await api.updateWorkspaceSetting(workspaceId, 'enabledSourceSlugs', kept, saved);
 }
 
 export function SourcesSection({ slugs }: { slugs: Setting<string[]> }) {
