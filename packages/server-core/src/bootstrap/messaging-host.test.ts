@@ -7,14 +7,13 @@ import type { AgentEvent } from '@velto/shared/agent/backend/types';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { fakePlatforms, type FakeChatAdapter } from '@velto/test-kit/chat-platforms/fake-chat-adapter';
-import { expect, it, onTestFinished, vi } from 'vitest';
+import { expect, it, onTestFinished } from 'vitest';
 import { insist, until } from '@velto/test-kit/waiting';
 import { createHeadlessPlatform } from '../platform/headless.ts';
 import { startEngine, type Asked, type Script } from '../sessions/engine-fixture.ts';
 import { createMessagingHost } from './messaging-host.ts';
 
 const say = (text: string): AgentEvent[] => [{ type: 'text_complete', text }, { type: 'complete' }];
-vi.setConfig({ testTimeout: 30_000 });
 
 async function startHost(script: Script) {
   const engine = await startEngine(script);
