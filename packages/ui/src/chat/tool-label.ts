@@ -85,6 +85,18 @@ function readableName(toolName: string): string {
   return own.replaceAll('_', ' ').trim();
 }
 
+const API_TOOL = /^mcp__.+__api_/;
+
+/** "GitHub: list issues". Where the agent says nothing of a call, reading and deleting would look alike. */
+function sourceName(toolName: string, { displayName, category }: NonNullable<ActivityItem['toolDisplayMeta']>): string {
+  const hasOwn = category === 'source' && toolName.startsWith('mcp__') && !API_TOOL.test(toolName);
+  return hasOwn ? `${displayName}: ${readableName(toolName)}` : displayName;
+}
+
+/** "DELETE /v1/orders/7" */
+const apiCall = (toolName: string, input: Record<string, unknown>): string =>
+  API_TOOL.test(toolName) ? [text(input, 'method'), text(input, 'path')].filter(Boolean).join(' ') : '';
+
 const FIRST_VALUES = ['query', 'path', 'url', 'name', 'title', 'command', 'prompt'];
 
 export function describeTool({
@@ -105,7 +117,7 @@ export function describeTool({
   return {
     kind: toolName.startsWith('mcp__') ? 'source' : 'other',
     labelKey: displayName ? undefined : sessionLabel(toolName),
-    name: displayName ?? toolDisplayMeta?.displayName ?? readableName(toolName),
-    ...firstLine(intent ?? text(toolInput, ...FIRST_VALUES)),
+    name: displayName ?? (toolDisplayMeta ? sourceName(toolName, toolDisplayMeta) : readableName(toolName)),
+    ...firstLine(intent ?? (apiCall(toolName, toolInput) || text(toolInput, ...FIRST_VALUES))),
   };
 }

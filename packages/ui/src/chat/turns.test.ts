@@ -136,6 +136,23 @@ it("names the application's own tools in the user's language, unless the model h
   expect(labelOf({ displayName: 'Abläufe ansehen' })).toBeUndefined();
 });
 
+it.each([
+  ['mcp__shop__delete_order', {}, 'Shop: delete order', undefined],
+  ['mcp__shop__api_shop', { method: 'DELETE', path: '/orders/7' }, 'Shop', 'DELETE /orders/7'],
+])('says of %s what it does, not only to whom', (toolName, toolInput, name, target) => {
+  const toolDisplayMeta = { displayName: 'Shop', category: 'source' } as const;
+  const call = {
+    id: 'a',
+    type: 'tool',
+    status: 'completed',
+    timestamp: 0,
+    toolName,
+    toolInput,
+    toolDisplayMeta,
+  } as const;
+  expect(describeTool(call)).toMatchObject({ name, ...(target && { target }) });
+});
+
 describe('the steps of a turn', () => {
   it('stand between the texts, those of sub-agents below their call', () => {
     const [turn] = groupMessagesByTurn([
