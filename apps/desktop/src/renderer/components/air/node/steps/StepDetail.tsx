@@ -1,3 +1,4 @@
+import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, CopyButton, escapeHidden, type ActivityItem } from '@velto/ui';
 import { useTranslation } from 'react-i18next';
 import { CONTROL_MARKS } from '../control-marks.ts';
@@ -42,7 +43,13 @@ export function StepDetail({ step }: { step: ActivityItem }) {
       {content.trim() && content !== error && (
         <Section title={t('air.timeline.output')} text={content} className="max-h-64" />
       )}
-      {error && <Section title={t('air.timeline.error')} text={error} className="text-destructive-ink max-h-40" />}
+      {error && (
+        <Section
+          title={t('air.timeline.error')}
+          text={translateEngineText(error.trimEnd())}
+          className="text-destructive-ink max-h-40"
+        />
+      )}
     </div>
   );
 }
