@@ -65,7 +65,7 @@ test('the keyboard reaches the projects; a deleted project leaves its chats', as
   await button('Delete').click();
   await page.getByText('No projects yet').waitFor();
   await entry('Automations').click();
-  await page.locator('[data-panel-role=content]').getByText('Let work start on a schedule').waitFor();
+  await page.getByText('Let work start on a schedule').waitFor();
   await entry('All chats').click();
   await page.getByText('Planted.').last().waitFor();
 });

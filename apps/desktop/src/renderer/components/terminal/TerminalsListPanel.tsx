@@ -30,7 +30,11 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
         selectedId={selectedId}
         onItemClick={({ id }) => show(id)}
         emptyState={
-          <EntityListEmptyScreen icon={<SquareTerminal />} title={t('terminal.none')}>
+          <EntityListEmptyScreen
+            icon={<SquareTerminal />}
+            title={t('terminal.none')}
+            description={t('terminal.emptyDescription')}
+          >
             <Button variant="outline" onClick={() => show(add())}>
               {t('terminal.new')}
             </Button>

@@ -8,17 +8,6 @@ import { findPage } from '../screens/pages.tsx';
 import { ScreenBoundary } from '../screens/ScreenBoundary.tsx';
 import { PLACE_ICONS } from '../sidebar/place-icons.ts';
 
-/** What the items of a list are good for. */
-const HINT_KEYS: Partial<Record<NavigatorType, string>> = {
-  sources: 'sourcesList.emptyDescription',
-  skills: 'skillsList.emptyDescription',
-  projects: 'projectsList.emptyDescription',
-  colleagues: 'colleagues.emptyDescription',
-  automations: 'automations.emptyDescription',
-  flows: 'flows.emptyDescription',
-  terminals: 'terminal.emptyDescription',
-};
-
 /** Beside a list that has no page to show; without a navigator, for a route that leads nowhere. */
 function EmptyPage({ navigator }: { navigator?: NavigatorType }) {
   const { t } = useTranslation();
@@ -29,7 +18,8 @@ function EmptyPage({ navigator }: { navigator?: NavigatorType }) {
       <Empty>
         <EmptyHeader>
           <EmptyMedia variant="icon">{Icon && <Icon />}</EmptyMedia>
-          <EmptyDescription>{t((navigator && HINT_KEYS[navigator]) ?? 'errors.pageNotFound')}</EmptyDescription>
+          {/* An empty list says itself what its items are good for. */}
+          {!navigator && <EmptyDescription>{t('errors.pageNotFound')}</EmptyDescription>}
         </EmptyHeader>
       </Empty>
     </>
