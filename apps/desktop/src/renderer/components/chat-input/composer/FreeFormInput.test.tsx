@@ -185,6 +185,19 @@ describe('the composer', () => {
     expect(screen.getByRole('textbox').textContent).toBe('Half a');
   });
 
+  it.each([
+    ['changes the mode', undefined, 1],
+    ['goes back to a request above, and changes nothing', REQUEST, 0],
+  ])('at Shift+Tab %s', (_, structuredInput, changes) => {
+    const onPermissionModeChange = vi.fn();
+    const props = { sessionId: 's', initialValue: 'Half a', structuredInput, onSubmit, onPermissionModeChange };
+    render(<InputContainer {...props} />, { wrapper: ActionRegistryProvider });
+    const field = screen.getByRole('textbox');
+    field.focus();
+    expect(fireEvent.keyDown(field, { key: 'Tab', shiftKey: true })).toBe(changes === 0);
+    expect(onPermissionModeChange).toHaveBeenCalledTimes(changes);
+  });
+
   it('goes on with the text after a click beside its buttons', () => {
     open({ initialValue: 'One' });
     const field = screen.getByRole('textbox');
