@@ -1,4 +1,5 @@
 import { connect, createServer, type Server, type Socket } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
 
 /**
  * A SOCKS proxy of either version that leads every line to one port of this machine, whatever is asked for, and notes
@@ -6,8 +7,11 @@ import { connect, createServer, type Server, type Socket } from 'node:net';
  */
 export function makeSocksProxy(site: number, asked: string[]): Server {
   const next = (socket: Socket) => new Promise<Buffer>((resolve) => socket.once('data', resolve));
-  const join = (socket: Socket, answer: number[]) => {
-    socket.write(Buffer.from(answer));
+  const join = async (socket: Socket, answer: number[]) => {
+    // No stream promises to bring it whole.
+    socket.setNoDelay().write(Buffer.from(answer.slice(0, 3)));
+    await delay(20);
+    socket.write(Buffer.from(answer.slice(3)));
     const line = connect(site, '127.0.0.1').on('error', () => socket.destroy());
     socket.pipe(line).pipe(socket);
   };

@@ -8,11 +8,15 @@ const CONNECT_TIMEOUT_MS = 20_000;
 export class ProxyLoginError extends Error {}
 
 async function take(socket: Socket, count: number, signal: AbortSignal): Promise<Buffer> {
+  let bytes = Buffer.alloc(0);
   for (;;) {
-    const bytes = socket.read(count) as Buffer | null;
-    if (bytes && bytes.length === count) return bytes;
-    if (bytes || socket.readableEnded || socket.destroyed) throw new Error('The proxy closed the connection');
-    await Promise.race([once(socket, 'readable', { signal }), once(socket, 'end', { signal })]);
+    // All that is there: a stream that still holds something calls itself readable at once, again and again.
+    const more = socket.read() as Buffer | null;
+    if (more) bytes = Buffer.concat([bytes, more]);
+    if (bytes.length > count) socket.unshift(bytes.subarray(count));
+    if (bytes.length >= count) return bytes.subarray(0, count);
+    if (socket.readableEnded || socket.destroyed) throw new Error('The proxy closed the connection');
+    if (!more) await Promise.race([once(socket, 'readable', { signal }), once(socket, 'end', { signal })]);
   }
 }
 
