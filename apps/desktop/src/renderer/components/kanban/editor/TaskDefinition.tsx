@@ -130,7 +130,7 @@ export function TaskDefinition({ workspaceId, draft }: { workspaceId: string; dr
           <TaskSettings workspaceId={workspaceId} form={form} onChange={(patch) => draft.edit(patch)} />
         </fieldset>
         <section className="flex flex-col gap-3">
-          <div className="flex min-h-7 items-center justify-between">
+          <div className="flex min-h-7 items-center gap-3">
             <h2 className="font-medium">{t('kanban.subtasks')}</h2>
             {!generation && (
               <SettingsSegmentedControl<DraftState['mode']>
