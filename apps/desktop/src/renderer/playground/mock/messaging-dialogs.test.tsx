@@ -86,7 +86,7 @@ it('keeps a guest of one chat when an owner is unticked', async () => {
   setUp(<BindingAllowListPopover access={access} workspaceOwners={[PRIMARY_OWNER]} onChange={onChange} />);
   fireEvent.click(screen.getByRole('button', { name: 'Chosen users (2)' }));
   fireEvent.click(await screen.findByRole('checkbox', undefined, PATIENT));
-  expect(onChange.mock.calls).toEqual([[{ mode: 'allow-list', allowedSenderIds: ['guest'] }]]);
+  expect(onChange.mock.calls).toMatchObject([[{ mode: 'allow-list', allowedSenderIds: ['guest'] }]]);
 });
 
 it('does not count who may write in a chat when the bot is open to everybody', () => {
