@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './scripts/lib/longest-first.ts';
 
@@ -24,12 +23,8 @@ const patient = {
   env: { VELTO_TEST_PATIENCE: '60000' },
 };
 
-/** By itself Vitest leaves a processor free, and the thousands of small tests never use it. */
-const maxWorkers = availableParallelism();
-
 export default defineConfig({
   test: {
-    maxWorkers,
     globalSetup: ['packages/test-kit/src/run-folder.ts'],
     sequence: { sequencer: LongestFirst },
     projects: [
