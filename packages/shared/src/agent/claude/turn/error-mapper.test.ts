@@ -14,6 +14,7 @@ it.each<[string, SdkErrorContext, string]>([
   ['unknown', logged('busy', 'overloaded_error'), 'AI Provider Issue'],
   ['unknown', logged('API Error: 400 tools.0: bad'), 'Invalid Request'],
   ['unknown', logged('API Error: 402 no credit'), 'Billing Error'],
+  ['unknown', logged('API Error: 407 The proxy refuses the password'), 'Network Proxy Error'],
   ['something_new', {}, 'Unknown Error'],
   ['model_not_found', logged('model: nope'), 'Invalid Model'],
   ['invalid_request', captured(400, 'the context-1m beta is not available'), '1M Context Not Available'],

@@ -8,6 +8,7 @@ import {
   type ErrorDraft,
   type TypedError,
 } from '../../errors.ts';
+import { isProxyLogin } from '../../errors/proxy-page.ts';
 import { COMPACT, CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
 import { describeUnreachable } from '../../../config/llm/error-texts.ts';
 import type { StoredApiError } from '../../../interceptor-common.ts';
@@ -250,7 +251,10 @@ const MAPPINGS: Record<string, Mapping> = {
     ),
   overloaded: providerRecord,
   model_not_found: (details) => ({ code: 'invalid_model', ...ERROR_DEFINITIONS.invalid_model, details }),
-  unknown: (details, context, failure) => byFailure[failure](details, context, failure),
+  unknown: (details, context, failure) =>
+    isProxyLogin(evidenceText(context).toLowerCase())
+      ? { code: 'proxy_error', ...ERROR_DEFINITIONS.proxy_error, message: say('engine.proxyError.password'), details }
+      : byFailure[failure](details, context, failure),
 };
 
 const KINDS_BY_STATUS: Record<string, string> = { 400: 'invalid_request', 402: 'billing_error' };

@@ -51,3 +51,10 @@ it.each([
 ])('tells in the words of any other provider: %s', (text, message) => {
   expect(toErrorEvent(text)).toMatchObject({ error: { message: expect.stringMatching(message), originalError: text } });
 });
+
+it('tells a password that the proxy refuses from the key of the provider', () => {
+  const said = 'Connection error.: Proxy Authentication Required (407)';
+  expect(toErrorEvent(said)).toMatchObject({
+    error: { code: 'proxy_error', message: expect.stringMatching(/proxy/i) },
+  });
+});

@@ -9,6 +9,7 @@ import {
   type ErrorDraft,
   type TypedError,
 } from '../../errors.ts';
+import { isProxyLogin } from '../../errors/proxy-page.ts';
 import { CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
 
 const retryable = (
@@ -67,7 +68,8 @@ export const isRefusedRequest = (text: string): boolean => /^[^\d{]*4(?!08|09|25
 
 export function parsePiError(text: string, authType?: string): TypedError {
   const [, row] = ROWS.find(([pattern]) => pattern.test(beforePage(text))) ?? [];
-  if (!row) return parseError(new Error(text));
+  // "Proxy Authentication Required" says nothing of the provider's key.
+  if (!row || isProxyLogin(beforePage(text).toLowerCase())) return parseError(new Error(text));
   const message = (row.code === 'network_error' && describeUnreachable(text)) || row.message;
   return tell({ ...row, message, canRetry: row.canRetry || authType === 'oauth', originalError: text });
 }
