@@ -25,3 +25,9 @@ export function isAbsolutePathForPlatform(path: string, platform: string): boole
  * ".velto": in a home folder that is the application's own.
  */
 export const OWN_FOLDER = '.velto-workspace';
+
+/**
+ * In the user's home, for the browser's profiles where the settings lie on a drive that can't hold them. The first can
+ * itself lead to such a drive. Agents and other programs are kept from the sign-ins below both.
+ */
+export const BROWSER_FOLDERS = ['.velto/browser', '.velto-browser'];

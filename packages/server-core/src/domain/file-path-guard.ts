@@ -1,6 +1,7 @@
 import { readlink, realpath, stat } from 'node:fs/promises';
 import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, isAbsolute, join, normalize, resolve, sep } from 'node:path';
+import { BROWSER_FOLDERS } from '@velto/core/paths';
 import { isForeignShare } from '@velto/shared/utils/network/foreign-share';
 import { CONFIG_DIR } from '@velto/shared/utils/paths';
 
@@ -48,7 +49,7 @@ export async function validateFilePath(
   // The browser's profiles hold the cookies of the sites that the user is signed in to.
   const profiles = await withRealPaths([
     join(CONFIG_DIR, 'browser'),
-    ...['.velto/browser', '.velto-browser'].map((name) => join(homedir(), name)),
+    ...BROWSER_FOLDERS.map((name) => join(homedir(), name)),
   ]);
   const isProfile = profiles.some((folder) => isInside(destination, folder));
   if (isProfile || SENSITIVE_FILES.some((pattern) => pattern.test(result) || pattern.test(destination))) {

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, realpathSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
+import { BROWSER_FOLDERS } from '@velto/core/paths';
 import { isWithin, realpathIfExists } from './path-security.ts';
 
 /**
@@ -21,17 +22,14 @@ export function namesIn(folder: string): string[] {
   return attempt(() => readdirSync(folder), []);
 }
 
-/**
- * The sign-ins that exist, by their real paths. The browser's are in the user's home where the settings lie on a drive
- * that can't hold them.
- */
+/** The sign-ins that exist, by their real paths. */
 export function findSignIns(): string[] {
   const settings = getSettingsFolder();
   const workspaces = namesIn(join(settings, 'workspaces'));
   const inSettings = SIGN_INS.flatMap((path) =>
     path.includes('*') ? workspaces.map((name) => path.replace('*', name)) : path,
   ).map((path) => join(settings, path));
-  const inHome = [join(getKeyFolder(), 'browser'), join(homedir(), '.velto-browser')];
+  const inHome = BROWSER_FOLDERS.map((name) => join(homedir(), name));
   const places = [...inSettings, ...inHome].filter((path) => existsSync(path));
   return [...new Set(places.map(realpathIfExists))];
 }

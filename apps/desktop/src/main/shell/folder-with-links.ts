@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync, symlinkSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { BROWSER_FOLDERS } from '@velto/core/paths';
 
 /** What drives without links answer, by how the system reaches them. A full one has them all the same. */
 const NO_LINKS = ['EPERM', 'ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'EIO'];
@@ -17,9 +18,6 @@ function takesLinks(folder: string): boolean {
   }
 }
 
-/** The sign-ins below them are kept from agents by these names. The first can itself lead to such a drive. */
-const IN_HOME = ['.velto/browser', '.velto-browser'];
-
 /**
  * Where the lock and the browser's profiles lie: in the folder of the settings, unless that is on a drive such as exFAT.
  * There no socket can be made, and without links the browser doesn't start.
@@ -28,5 +26,5 @@ export function folderWithLinks(configDir: string): string {
   if (process.platform === 'win32' || takesLinks(configDir)) return configDir;
   // Not imported: the browser's start would wait for it, and most systems never come here.
   const hash = process.getBuiltinModule('node:crypto').createHash('sha256').update(configDir).digest('hex');
-  return IN_HOME.map((name) => join(homedir(), name, hash.slice(0, 16))).find(takesLinks) ?? configDir;
+  return BROWSER_FOLDERS.map((name) => join(homedir(), name, hash.slice(0, 16))).find(takesLinks) ?? configDir;
 }
