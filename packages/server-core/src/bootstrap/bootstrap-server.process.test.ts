@@ -20,6 +20,7 @@ it.each([
   ['one on a drive without hard links', { NODE_OPTIONS: `--import=data:text/javascript,${WITHOUT_LINKS}` }],
 ])('lets one of several servers have %s, and keeps a damaged configuration aside', async (_kind, env) => {
   const home = makeTestHome();
+  onTestFinished(home.dispose);
   writeFileSync(join(home.configDir, 'config.json'), '{"workspaces": [{"name": "Precious"');
   const starts = await Promise.allSettled([1, 2, 3].map(() => startTestServer(home, env)));
   const servers = starts.flatMap((start) => (start.status === 'fulfilled' ? [start.value] : []));
@@ -38,9 +39,8 @@ it.each([
     expect(copies.filter((name) => !name.includes('.bak-'))).toHaveLength(1);
   } finally {
     await Promise.all(servers.map((server) => server.stop()));
-    expect(readdirSync(home.configDir)).not.toContain('.server.lock');
-    home.dispose();
   }
+  expect(readdirSync(home.configDir)).not.toContain('.server.lock');
 });
 
 it.runIf(process.platform === 'linux')("starts again when a stranger has a killed server's number", async () => {

@@ -122,7 +122,8 @@ function readLock(): string | undefined {
   }
 }
 
-const FILLING_MS = 1000;
+/** A busy machine can leave it so for seconds, and who took it over would be a second server. */
+const FILLING_MS = 10_000;
 
 /** Whether another server has just made the lock, and is about to fill it. */
 function isBeingFilled(raw: string): boolean {
@@ -147,7 +148,10 @@ export function acquireServerLock(logger: Pick<Logger, 'warn'>): void {
   const content = JSON.stringify({ pid: process.pid, startedAt });
   while (!tryTake(content)) {
     const raw = readLock();
-    if (raw === undefined || isBeingFilled(raw)) continue;
+    if (raw === undefined || isBeingFilled(raw)) {
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
+      continue;
+    }
     logger.warn(`[bootstrap] ${staleReason(raw)}`);
     // Another server may have taken the stale lock over in this moment; that one must stay.
     if (readLock() === raw) rmSync(lockFile(), { force: true });
