@@ -44,6 +44,7 @@ export function getTransportBannerCopy(state: TransportConnectionState): Transpo
     case 'reconnecting': {
       const retry = i18n.t(nextRetryInMs === undefined ? 'transport.retrying' : 'transport.retryIn', {
         ms: nextRetryInMs,
+        seconds: Math.ceil((nextRetryInMs ?? 0) / 1000),
       });
       return copy(
         'transport.reconnecting',
