@@ -17,7 +17,8 @@ beforeAll(() => void setupI18n([initReactI18next]));
 it.each<[Partial<TransportConnectionState>, RegExp, string]>([
   [{ lastError: { kind: 'auth', message: 'Invalid token' } }, /VELTO_SERVER_TOKEN/, 'error'],
   [{ lastError: { kind: 'server', message: 'Disk full' } }, /^Disk full$/, 'error'],
-  [{ status: 'reconnecting', nextRetryInMs: 0 }, /0ms \(attempt 3\)/, 'warning'],
+  [{ status: 'reconnecting', nextRetryInMs: 0 }, /in 0 s \(attempt 3\)/, 'warning'],
+  [{ status: 'reconnecting', nextRetryInMs: 1600 }, /in 2 s \(attempt 3\)/, 'warning'],
   [{ status: 'disconnected', lastClose: { code: 1001, reason: 'Going away' } }, /1001: Going away/, 'warning'],
   [{ status: 'connecting' }, /wss:\/\/far/, 'info'],
 ])('tells of %j', (state, description, tone) => {
