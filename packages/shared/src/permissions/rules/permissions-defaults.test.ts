@@ -67,8 +67,21 @@ it('denies and allows again what a file holds', () => {
   expect(applyDeniedPatternToggle(file, 'bash', '^a', false).deniedBashPatterns).toEqual([]);
   expect(applyDeniedPatternToggle(null, 'mcp', 'x', true)).toEqual({ deniedMcpPatterns: ['x'] });
   const denied = { ...file, deniedMcpPatterns: ['list'] };
-  expect([file, denied].map((each) => applyDeniedAllToggle(each, true))).toEqual([denied, denied]);
+  expect(applyDeniedAllToggle(file, true)).toMatchObject(denied);
+  expect(applyDeniedAllToggle(denied, true)).toMatchObject(denied);
   expect(applyDeniedAllToggle(denied, false)).toMatchObject({ deniedBashPatterns: [], deniedMcpPatterns: [] });
+});
+
+it('gives back the choices for single rules when all rules are denied and allowed again', () => {
+  const rules = { allowedBashPatterns: ['^a', '^b', '^c'], deniedBashPatterns: ['^a', '^gone'], deniedMcpPatterns: [] };
+  const set = (file: PermissionsConfigFile, ...all: boolean[]) => all.reduce(applyDeniedAllToggle, file);
+  expect(set(rules, true, false)).toEqual(rules);
+  expect(set(rules, true, true, false)).toEqual(rules);
+  expect(set(rules, false).deniedBashPatterns).toEqual([]);
+  expect(new Set(set(rules, false, true).deniedBashPatterns)).toEqual(new Set(['^a', '^b', '^c', '^gone']));
+  expect(set(rules, false, true, false).deniedBashPatterns).toEqual(['^a', '^gone']);
+  const butA = applyDeniedPatternToggle(set(rules, true), 'bash', '^a', false);
+  expect(set(butA, false).deniedBashPatterns).toEqual(['^gone']);
 });
 
 it('takes back the shipped rules that were withdrawn, and only these', async () => {

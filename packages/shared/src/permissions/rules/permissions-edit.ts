@@ -49,32 +49,52 @@ function save(path: string, config: PermissionsConfigFile): void {
   saveTextFile(path, toText(config));
 }
 
+type Denials = 'deniedBashPatterns' | 'deniedMcpPatterns';
+
 export function applyDeniedPatternToggle(
   config: PermissionsConfigFile | null | undefined,
   type: string,
   pattern: string,
   denied: boolean,
 ): PermissionsConfigFile {
-  const list = type === 'bash' ? 'deniedBashPatterns' : 'deniedMcpPatterns';
-  const entries = config?.[list] ?? [];
+  const list: Denials = type === 'bash' ? 'deniedBashPatterns' : 'deniedMcpPatterns';
   const isSame = (entry: PermissionPattern) => patternText(entry) === pattern;
-  if (!denied) return { ...config, [list]: entries.filter((entry) => !isSame(entry)) };
-  return { ...config, [list]: entries.some(isSame) ? entries : [...entries, pattern] };
+  const toggled = <Rules extends Pick<PermissionsConfigFile, Denials>>(rules: Rules | null | undefined) => {
+    const entries = rules?.[list] ?? [];
+    if (!denied) return { ...rules, [list]: entries.filter((entry) => !isSame(entry)) };
+    return { ...rules, [list]: entries.some(isSame) ? entries : [...entries, pattern] };
+  };
+  const choices = config?._singleChoices;
+  return { ...toggled(config), ...(choices && { _singleChoices: { ...choices, ...toggled(choices) } }) };
 }
 
-/** Denies whatever the same file allows, or nothing. */
+/**
+ * Denies whatever the same file allows, or nothing. The user's choices for single rules are kept beside that: to allow
+ * all after all were denied gives them back.
+ */
 export function applyDeniedAllToggle(
   config: PermissionsConfigFile | null | undefined,
   denied: boolean,
 ): PermissionsConfigFile {
-  // What the file denied before may be allowed by another one, and would run unasked again.
-  const denialsOf = (denials: readonly PermissionPattern[] = [], allowances: readonly PermissionPattern[] = []) => {
-    const known = new Set(denials.map(patternText));
-    return denied ? [...denials, ...allowances.map(patternText).filter((pattern) => !known.has(pattern))] : [];
+  const { _singleChoices: choices, ...rules } = config ?? {};
+  const { deniedBashPatterns = [], deniedMcpPatterns = [] } = choices ?? rules;
+  const own = { deniedBashPatterns, deniedMcpPatterns };
+  const givesBack = !denied && choices?.areAllDenied === true;
+  const denialsOf = (list: Denials, allowances: readonly PermissionPattern[] = []) => {
+    if (!denied && !givesBack) return [];
+    const allowed = new Set(allowances.map(patternText));
+    const chosen = new Set(own[list].map(patternText));
+    const denials = rules[list] ?? [];
+    if (givesBack) return denials.filter((one) => chosen.has(patternText(one)) || !allowed.has(patternText(one)));
+    // What the file denied before may be allowed by another one, and would run unasked again.
+    const known = new Map([...allowed].map((pattern): [string, PermissionPattern] => [pattern, pattern]));
+    for (const one of [...own[list], ...denials]) known.set(patternText(one), one);
+    return [...known.values()];
   };
   return {
-    ...config,
-    deniedBashPatterns: denialsOf(config?.deniedBashPatterns, config?.allowedBashPatterns),
-    deniedMcpPatterns: denialsOf(config?.deniedMcpPatterns, config?.allowedMcpPatterns),
+    ...rules,
+    deniedBashPatterns: denialsOf('deniedBashPatterns', rules.allowedBashPatterns),
+    deniedMcpPatterns: denialsOf('deniedMcpPatterns', rules.allowedMcpPatterns),
+    ...(!givesBack && { _singleChoices: { areAllDenied: denied, ...own } }),
   };
 }

@@ -20,13 +20,22 @@ export const BlockedCommandHintSchema = z.object({
   whenNotMatching: z.string().optional(),
 });
 
+const DENIALS = {
+  deniedBashPatterns: z.array(PatternSchema).optional(),
+  deniedMcpPatterns: z.array(PatternSchema).optional(),
+};
+
 export const PermissionsConfigSchema = z.object({
   /** "YYYY-MM-DD"; compared as plain text. */
   version: z.string().optional(),
   allowedBashPatterns: z.array(PatternSchema).optional(),
-  deniedBashPatterns: z.array(PatternSchema).optional(),
   allowedMcpPatterns: z.array(PatternSchema).optional(),
-  deniedMcpPatterns: z.array(PatternSchema).optional(),
+  ...DENIALS,
+  /**
+   * What the user denies rule by rule, while the switch for all rules overrules it. An older version would take a list
+   * that it does not know for a slip, unless its name begins with a sign.
+   */
+  _singleChoices: z.object({ areAllDenied: z.boolean(), ...DENIALS }).optional(),
   allowedApiEndpoints: z.array(ApiEndpointRuleSchema).optional(),
   allowedWritePaths: z.array(PatternSchema).optional(),
   blockedTools: z.array(PatternSchema).optional(),
