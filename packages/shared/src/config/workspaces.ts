@@ -69,7 +69,9 @@ export function addWorkspace({ name, rootPath, remoteServer }: NewWorkspace): Wo
   const hasPlace = !known || existsSync(dirname(entry.rootPath));
   if (hasPlace && !isValidWorkspace(entry.rootPath)) {
     forgetWorkspaceFolder(entry.rootPath);
-    createWorkspaceAtPath(entry.rootPath, name);
+    // Whoever opens a folder that stands there means its files. Chats would otherwise not see the repository.
+    const isOpened = !known && !remoteServer && existsSync(entry.rootPath);
+    createWorkspaceAtPath(entry.rootPath, name, isOpened ? { workingDirectory: entry.rootPath } : undefined);
   }
   entry.folder ??= noteFolder(entry.rootPath);
   if (isValidWorkspace(entry.rootPath)) noteWorkspaceFolder(entry.rootPath);

@@ -6,6 +6,7 @@ import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { Workspace } from '@velto/shared/config/types';
 import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
+import type { Session } from '@velto/shared/protocol/sessions';
 import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { ACTING_FILES } from '@velto/shared/workspaces/acting-parts';
 import { OWN_FOLDER } from '@velto/shared/workspaces/places';
@@ -83,6 +84,17 @@ it('makes a folder a workspace, once', async () => {
   expect(await call(C.workspaces.CHECK_SLUG, 'project', homedir())).toMatchObject({ exists: true });
   writeFileSync(join(homedir(), 'file'), '');
   await expect(call(C.workspaces.CREATE, join(homedir(), 'file', 'x'), 'No')).rejects.toThrow('not a directory');
+});
+
+it('works on the files of a folder that was opened as a workspace, and apart from those of a new one', async () => {
+  const [opened, made] = ['repository', 'new'].map((name) => join(homedir(), name)) as [string, string];
+  mkdirSync(opened);
+  const placeOfChats = async (folder: string) => {
+    const { id } = await call<Workspace>(C.workspaces.CREATE, folder, 'Work');
+    return (await call<Session>(C.sessions.CREATE, id)).workingDirectory;
+  };
+  expect(await placeOfChats(opened)).toBe(opened);
+  expect(await placeOfChats(made)).toBeUndefined();
 });
 
 it('finds what a cloned folder would run as a workspace, and nothing in other projects', async () => {
