@@ -10,9 +10,11 @@ import type {
   PageState,
   ProxyRules,
 } from '../types.ts';
+import { BridgeScript } from './bridge-script.ts';
 import type { Target, TargetListener } from './browser.ts';
 import type { CdpEvent } from './cdp-connection.ts';
 import type { DrawingProcess } from './drawing-process.ts';
+import { EarlyLoad, isSamePage } from './early-load.ts';
 import { PageLine, type PageNotice } from './page-line.ts';
 import { PageNavigation } from './page-navigation.ts';
 import { ProxyLogin } from './proxy-login.ts';
@@ -42,11 +44,6 @@ export interface PageContext {
 
 const CRASHES_PER_MINUTE = 3;
 
-function isSamePage(one: string, other: string): boolean {
-  const [a, b] = [URL.parse(one), URL.parse(other)];
-  return a !== null && a.origin === b?.origin && a.pathname === b.pathname;
-}
-
 /**
  * The composer keeps a history of its own. It hears the browser's "undo", after which the browser itself has nothing to
  * redo and says nothing; the key reaches every field.
@@ -67,18 +64,15 @@ export class ChromiumPage implements Page {
   readonly #line: PageLine;
   readonly #navigation: PageNavigation;
   readonly #placement: WindowPlacement;
-  readonly #bridge: OpenPageOptions['bridge'];
+  readonly #script: BridgeScript;
+  readonly #hasBridge: boolean;
   #target: Target | null = null;
-  #script: Promise<{ identifier: string }> | null = null;
   #title: string | undefined;
   #zoom = 1;
-  /** A pane's bridge is for the page that it began with, wherever the pane goes later. */
-  readonly #firstUrl: string;
   #focused = false;
   #destroyed = false;
   #devTools: string | null = null;
-  /** What the window has begun to load, before the rest of the application was there. */
-  #early: string | undefined;
+  #early: EarlyLoad | undefined;
   #crashes: number[] = [];
   /** To the browser's crash page, which would keep them. */
   #lostKeys = false;
@@ -92,25 +86,30 @@ export class ChromiumPage implements Page {
     this.#events = new Emitter(context.report);
     this.#line = new PageLine((notice) => this.#notice(notice), context.report);
     this.#placement = new WindowPlacement({ x: 0, y: 0, ...options.bounds }, options.maximised);
-    this.#bridge = options.bridge;
-    this.#firstUrl = options.url;
     this.#navigation = new PageNavigation(options, context.startUrl, this.#events);
+    // A pane shows the pages of others: without a bridge of ours they get nothing of ours at all.
+    this.#hasBridge = this.profile === 'app' || options.bridge !== undefined;
+    this.#script = new BridgeScript(() => {
+      // A pane's bridge is for the page that it began with, wherever the pane goes later.
+      const origin = URL.parse(this.profile === 'app' ? this.url() : options.url)?.origin ?? '';
+      return this.#line.script(origin, this.profile === 'app', options.bridge?.(id));
+    });
   }
 
   /** Takes a target of the browser over, the first time and after every restart of the browser. */
   readonly adopt = (target: Target, begunWith?: string): TargetListener => {
     this.#target = target;
-    this.#early = begunWith !== undefined && isSamePage(begunWith, this.url()) ? begunWith : undefined;
+    const isEarly = begunWith !== undefined && isSamePage(begunWith, this.url());
+    this.#early = isEarly ? new EarlyLoad(target, begunWith, this.#events) : undefined;
     this.#devTools = null;
     // Closed while its window was still opening.
     if (this.#destroyed) this.#context.closeTarget(target.id);
     target.send('Page.enable').catch(() => {});
     this.#placement.attach(target);
-    // A pane shows the pages of others: without a bridge of ours they get nothing of ours at all.
-    if (this.profile === 'app' || this.#bridge) {
+    if (this.#hasBridge) {
       this.#line.attach(target);
-      if (this.#early) this.#correctAddress(target, this.#early);
-      this.#registerScript(target, this.#early !== undefined);
+      this.#early?.correctAddress(this.url());
+      this.#script.attach(target, isEarly);
     }
     if (this.profile === 'app') this.#line.takeKeysInFrames(target);
     const sendings = this.#context.sendingsOf(this)?.watchPage(target, this);
@@ -166,24 +165,17 @@ export class ChromiumPage implements Page {
     const newOrigin = URL.parse(url)?.origin !== URL.parse(this.url())?.origin;
     this.#navigation.begin(url);
     if (newOrigin) await this.refreshBridge();
-    // A load in another process would overtake a script that is still on its way.
-    else if (this.profile !== 'app') await this.#script?.catch(() => {});
+    else if (this.profile !== 'app') await this.#script.arrived();
     await this.#target?.send('Page.navigate', { url });
   }
 
-  /** False unless its window has begun to load this page already, which may be anywhere between asked for and whole. */
+  /** False unless its window has begun to load this page already. */
   async goOn(): Promise<boolean> {
     const target = this.#target;
-    if (!target || !this.#early) return false;
-    const expression = `[location.href, document.readyState]`;
-    const answer = await target.send('Runtime.evaluate', { expression, returnByValue: true }).catch(() => null);
-    const [url, state] =
-      (answer as { result: { value: [url: string, readyState: string] } } | null)?.result.value ?? [];
-    // Still on its way, and from now on the browser tells of it.
-    if (!url || url === 'about:blank') return true;
-    if (!isSamePage(url, this.#early)) return false;
-    this.#navigation.catchUp(target, url, state === 'complete');
-    return true;
+    const stand = target && (await this.#early?.look());
+    // From now on the browser tells of one that is on its way.
+    if (stand && stand !== 'on its way') this.#navigation.catchUp(target, stand.url, stand.isWhole);
+    return Boolean(stand);
   }
 
   async reload({ ignoreCache = false } = {}): Promise<void> {
@@ -202,13 +194,7 @@ export class ChromiumPage implements Page {
   }
 
   async refreshBridge(): Promise<void> {
-    const target = this.#target;
-    const previous = this.#script;
-    if (!target) return;
-    // First, so that of two calls at once each removes what it replaced.
-    this.#registerScript(target);
-    const old = await previous?.catch(() => null);
-    if (old && target === this.#target) await target.send('Page.removeScriptToEvaluateOnNewDocument', old);
+    if (this.#target && this.#hasBridge) await this.#script.refresh(this.#target);
   }
 
   async cdp(method: string, params?: object): Promise<unknown> {
@@ -307,27 +293,6 @@ export class ChromiumPage implements Page {
 
   emitPressed(): void {
     this.#events.emit('pressed');
-  }
-
-  /** The window that was expected may have gone, or show another chat: its page can still be told, as it waits for us. */
-  #correctAddress(target: Target, begunWith: string): void {
-    if (begunWith === this.url()) return;
-    const [from, to] = [begunWith, this.url()].map((url) => JSON.stringify(url));
-    const source = `if (location.href === ${from}) history.replaceState(null, '', ${to});`;
-    const script = target.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately: true });
-    const remove = async () => target.send('Page.removeScriptToEvaluateOnNewDocument', (await script) as object);
-    const forget = this.#events.on('ready', () => {
-      forget();
-      remove().catch(() => {});
-    });
-  }
-
-  #registerScript(target: Target, runImmediately = false): void {
-    const origin = URL.parse(this.profile === 'app' ? this.url() : this.#firstUrl)?.origin ?? '';
-    const source = this.#line.script(origin, this.profile === 'app', this.#bridge?.(this.id));
-    const script = target.send('Page.addScriptToEvaluateOnNewDocument', { source, runImmediately });
-    this.#script = script as Promise<{ identifier: string }>;
-    this.#script.catch(() => {});
   }
 
   #notice(notice: PageNotice): void {
