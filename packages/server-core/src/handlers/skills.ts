@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { realpath } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { z } from 'zod';
@@ -7,6 +7,7 @@ import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { createSkill, deleteSkill, loadAllSkills, renameSkill, type SkillMetadata } from '@velto/shared/skills/storage';
 import type { SkillFolderEntry } from '@velto/shared/skills/types';
+import { readEntries } from '@velto/shared/utils/disk/entries';
 import { getWorkspaceSkillsPath } from '@velto/shared/workspaces/paths';
 import { requireWorkspace } from '../domain/workspaces.ts';
 import type { Logger } from '../platform/types.ts';
@@ -94,7 +95,7 @@ function checkSlug(slug: string): string {
 /** Folders first, then by name; hidden files are left out. */
 function scan(folder: string, logger: Logger): SkillFolderEntry[] {
   try {
-    return readdirSync(folder, { withFileTypes: true })
+    return readEntries(folder)
       .filter(({ name }) => !name.startsWith('.'))
       .toSorted((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
       .map((entry): SkillFolderEntry => {

@@ -1,8 +1,9 @@
-import { existsSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
+import { readEntries } from '../utils/disk/entries.ts';
 import { shortenFileName } from '../utils/disk/file-name.ts';
 import { getMimeType } from '../utils/disk/files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -16,7 +17,7 @@ const MAX_NAME_BYTES = 200;
 export function listProjectAssets(root: string, slug: string): ProjectAsset[] {
   if (isWorkspaceAway(root) || !projectExists(root, slug)) return [];
   const folder = ensureProjectAssetsDir(root, slug);
-  return readdirSync(folder, { withFileTypes: true })
+  return readEntries(folder)
     .filter((entry) => entry.isFile())
     .flatMap((entry) => describeAsset(join(folder, entry.name)) ?? [])
     .toSorted((a, b) => b.uploadedAt - a.uploadedAt);

@@ -1,8 +1,8 @@
-import { readdirSync, statSync, type Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
+import { statSync, type Dirent } from 'node:fs';
 import { join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { debug } from '../utils/debug.ts';
+import { listEntries, readEntries } from '../utils/disk/entries.ts';
 
 export const MAX_CONTEXT_FILES = 30;
 export const CONTEXT_FILE_CACHE_TTL = 5 * 60_000;
@@ -74,7 +74,7 @@ async function searchAside(directory: string): Promise<void> {
     const search = searchIn(directory);
     let step = search.next();
     while (!step.done) {
-      const listings = step.value.map((path) => readdir(path, { withFileTypes: true }).catch(() => undefined));
+      const listings = step.value.map((path) => listEntries(path).catch(() => undefined));
       step = search.next(await Promise.all(listings));
     }
     keep(directory, step.value);
@@ -132,7 +132,7 @@ function leadsToFile(path: string): boolean {
 }
 
 function readFolder(path: string): Listing {
-  return attempt(() => readdirSync(path, { withFileTypes: true }));
+  return attempt(() => readEntries(path));
 }
 
 /** Only their names: the model reads the files itself. */

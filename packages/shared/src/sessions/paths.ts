@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, statSync, utimesSync } from 'node:fs';
+import { existsSync, statSync, utimesSync } from 'node:fs';
 import { join, sep } from 'node:path';
 import { getWorkspaceSessionsPath } from '../workspaces/paths.ts';
 import { hideNewChat, makeSessionsFolder } from '../workspaces/git-ignore.ts';
+import { readEntries } from '../utils/disk/entries.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { generateUniqueSessionId, sanitizeSessionId } from './ids.ts';
@@ -92,7 +93,7 @@ export function getExistingSessionIds(root: string): Set<string> {
 
 export function listSessionFolders(root: string): string[] {
   try {
-    const entries = readdirSync(getWorkspaceSessionsPath(root), { withFileTypes: true });
+    const entries = readEntries(getWorkspaceSessionsPath(root));
     const names = entries.filter((entry) => entry.isDirectory()).map((entry) => entry.name);
     for (const name of names) seenIds.add(name);
     return names;

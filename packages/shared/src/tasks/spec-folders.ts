@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
+import { readEntries } from '../utils/disk/entries.ts';
 import { makeFolder } from '../utils/disk/make-folder.ts';
 import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { createFile, readTextFile } from '../utils/disk/files.ts';
@@ -35,7 +36,7 @@ function readText(path: string | undefined): string | undefined {
 
 function listFolders(path: string | undefined): string[] {
   if (!path || !existsSync(path)) return [];
-  const entries = readdirSync(path, { withFileTypes: true });
+  const entries = readEntries(path);
   return entries
     .filter((entry) => !entry.isFile())
     .map(({ name }) => name)

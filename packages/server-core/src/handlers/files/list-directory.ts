@@ -1,8 +1,9 @@
 import type { Dirent } from 'node:fs';
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import type { DirectoryListingResult } from '@velto/shared/protocol/host';
+import { listEntries } from '@velto/shared/utils/disk/entries';
 import { EngineError } from '@velto/shared/i18n/say';
 import { validatePathFormat } from '../../domain/path-validation.ts';
 
@@ -34,7 +35,7 @@ export async function listDirectory(given: string): Promise<DirectoryListingResu
   if (!check.valid) throw new EngineError(check.reason);
   const currentPath = resolve(path);
   const found = await Promise.all(
-    (await readdir(currentPath, { withFileTypes: true })).filter(mayLeadToFolder).map(async (entry) => {
+    (await listEntries(currentPath)).filter(mayLeadToFolder).map(async (entry) => {
       const entryPath = join(currentPath, entry.name);
       if (!(await leadsToFolder(entry, entryPath))) return [];
       return [{ name: entry.name, path: entryPath, isSymlink: entry.isSymbolicLink() }];

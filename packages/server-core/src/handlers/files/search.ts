@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs';
-import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { FileSearchResult } from '@velto/shared/protocol/host';
+import { listEntries } from '@velto/shared/utils/disk/entries';
 import { toSearched } from '@velto/shared/utils/searched-text';
 import type { Logger } from '../../platform/types.ts';
 
@@ -60,7 +60,7 @@ async function findByName(basePath: string, wanted: string, goesOn: () => boolea
     const listings = await Promise.all(
       waiting.splice(0, FOLDERS_AT_ONCE).map(async (folder) => ({
         folder,
-        entries: await readdir(join(basePath, folder), { withFileTypes: true }).catch(() => []),
+        entries: await listEntries(join(basePath, folder)).catch(() => []),
       })),
     );
     for (const { folder, entries } of listings) {

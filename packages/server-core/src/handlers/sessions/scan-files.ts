@@ -1,10 +1,10 @@
-import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs';
-import { opendir } from 'node:fs/promises';
+import { statSync, type Dirent, type Stats } from 'node:fs';
 import { join, sep } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import type { PackedFiles } from '@velto/shared/protocol/packed-files';
 import type { SessionFile } from '@velto/shared/protocol/sessions';
 import { isLockFile } from '@velto/shared/sessions/writing/session-writer';
+import { readEntries, walkEntries } from '@velto/shared/utils/disk/entries';
 import { TEMPORARY_FILE_PATTERN } from '@velto/shared/utils/disk/files';
 import { createPauses } from '@velto/shared/utils/pauses';
 
@@ -41,7 +41,7 @@ export async function scanSessionDirectory(folder: string): Promise<SessionFile[
 async function scanFolder(folder: string, pause: ReturnType<typeof createPauses>): Promise<SessionFile[]> {
   const folders: SessionFile[] = [];
   const files: SessionFile[] = [];
-  for (const entry of readdirSync(folder, { withFileTypes: true }).filter(isShown)) {
+  for (const entry of readEntries(folder).filter(isShown)) {
     const { name } = entry;
     const path = join(folder, name);
     await pause();
@@ -60,7 +60,7 @@ async function scanFolder(folder: string, pause: ReturnType<typeof createPauses>
 export async function holdsOthersFiles(folder: string): Promise<boolean> {
   // A chat that was just made may still be on its way to the disk.
   const own = new Set(['session.jsonl', 'session.jsonl.tmp', '.gitignore'].map((name) => join(folder, name)));
-  for await (const entry of await opendir(folder, { recursive: true })) {
+  for await (const entry of walkEntries(folder)) {
     const { name, parentPath } = entry;
     const isOwn =
       own.has(join(parentPath, name)) ||
@@ -92,7 +92,7 @@ export async function listWorkspaceFiles(
   const pause = createPauses();
   const entriesOf = ({ folder, sessionId, category }: FilesFolder): Dirent[] => {
     try {
-      const entries = readdirSync(folder, { withFileTypes: true }).filter(isShown);
+      const entries = readEntries(folder).filter(isShown);
       return category === ATTACHMENTS ? withoutTexts(entries) : entries;
     } catch (error) {
       onUnreadable(sessionId, error);

@@ -1,9 +1,10 @@
-import { constants, copyFile, mkdir, readdir } from 'node:fs/promises';
+import { constants, copyFile, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { normalizePath } from '@velto/core/paths';
 import { mapTexts } from '@velto/shared/sessions/bundles/bundle-paths';
 import { SESSION_SUBFOLDERS } from '@velto/shared/sessions/paths';
 import type { StoredMessage } from '@velto/shared/sessions/types';
+import { listEntries } from '@velto/shared/utils/disk/entries';
 import { createPauses } from '@velto/shared/utils/pauses';
 
 /**
@@ -17,7 +18,8 @@ export async function takeFilesAlong(
 ): Promise<StoredMessage[]> {
   // On Windows either slash may stand anywhere in a path.
   const spellings = [...new Set([parentFolder, normalizePath(parentFolder)])];
-  const paths = (await filesOf(parentFolder)).map((path) => path.slice(parentFolder.length));
+  const found = await Promise.all(SESSION_SUBFOLDERS.map((name) => filesBelow(join(parentFolder, name))));
+  const paths = found.flat().map((path) => path.slice(parentFolder.length));
   const files = new Map(paths.map((path) => [normalizePath(path), path]));
   const lengths = [...new Set(Array.from(paths, ({ length }) => length))];
   const named = new Set<string>();
@@ -47,9 +49,11 @@ export async function takeFilesAlong(
 }
 
 /** Without links, which could lead anywhere. */
-async function filesOf(sessionFolder: string): Promise<string[]> {
-  const list = (name: string) =>
-    readdir(join(sessionFolder, name), { recursive: true, withFileTypes: true }).catch(() => []);
-  const entries = (await Promise.all(SESSION_SUBFOLDERS.map(list))).flat();
-  return entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+async function filesBelow(folder: string): Promise<string[]> {
+  const entries = await listEntries(folder).catch(() => []);
+  const files = entries.map((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesBelow(path) : entry.isFile() ? [path] : [];
+  });
+  return (await Promise.all(files)).flat();
 }

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
+import { readEntries } from '../../utils/disk/entries.ts';
 import { makeFolder } from '../../utils/disk/make-folder.ts';
 import {
   describeAsset,
@@ -16,13 +17,18 @@ const assetsOf = (root: string, canvasId: string) => getCanvasPath(root, canvasI
 const relativeUnder = (folder: string, path: string) => relative(folder, path).split(sep).join('/');
 const partsOf = (path: string) => path.split(/[/\\]/).filter((part) => part !== '' && part !== '.');
 
+const filesBelow = (folder: string): string[] =>
+  readEntries(folder).flatMap((entry) => {
+    const path = join(folder, entry.name);
+    return entry.isDirectory() ? filesBelow(path) : entry.isFile() ? path : [];
+  });
+
 /** The newest first. */
 export function listCanvasAssets(root: string, canvasId: string): CanvasAssetInfo[] {
   const folder = assetsOf(root, canvasId);
   if (!existsSync(folder)) return [];
-  return readdirSync(folder, { recursive: true, withFileTypes: true })
-    .filter((entry) => entry.isFile())
-    .flatMap((entry) => describeAsset(join(entry.parentPath, entry.name)) ?? [])
+  return filesBelow(folder)
+    .flatMap((path) => describeAsset(path) ?? [])
     .map((asset) => Object.assign(asset, { relativePath: relativeUnder(folder, asset.absolutePath) }))
     .toSorted((a, b) => b.uploadedAt - a.uploadedAt);
 }

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { attempt } from '@velto/core/attempt';
+import { readEntries } from '../../utils/disk/entries.ts';
 import { getAppPermissionsDir } from '../rules/permissions-paths.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
@@ -25,7 +26,7 @@ const FOLDERS_IN_HOME = [
 
 const MOST_FILES = 300;
 
-const entriesOf = (folder: string) => attempt(() => readdirSync(folder, { withFileTypes: true }), []);
+const entriesOf = (folder: string) => attempt(() => readEntries(folder), []);
 
 /** Of each folder and what lies in it. Links are not followed: one may lead to a drive that is away. */
 function filesBelow(folder: string, depth = 3): string[] {

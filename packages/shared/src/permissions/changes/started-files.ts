@@ -1,8 +1,9 @@
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
+import { readEntries } from '../../utils/disk/entries.ts';
 import { findFarDrives } from '../gate/far-drives.ts';
 import { realPath } from '../gate/mode-paths.ts';
 import { agentSettingsFolder } from '../approvals/seen-places.ts';
@@ -20,7 +21,7 @@ const textOf = (path: string) => attempt(() => readFileSync(path, 'utf8'), '');
 const isFile = (path: string) => attempt(() => statSync(path).isFile(), false);
 
 function linksIn(folder: string): string[] {
-  const entries = attempt(() => readdirSync(folder, { withFileTypes: true }), []);
+  const entries = attempt(() => readEntries(folder), []);
   return entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => join(folder, name));
 }
 

@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { debug } from '../../utils/debug.ts';
+import { readEntries } from '../../utils/disk/entries.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import type { BundleFile } from './bundle-types.ts';
 
@@ -99,7 +100,7 @@ function* walk(folder: string, options: CollectOptions): Generator<string> {
 
 function listEntries(folder: string) {
   try {
-    return readdirSync(folder, { withFileTypes: true });
+    return readEntries(folder);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === 'ENOENT') return [];
     throw error;

@@ -1,5 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { attempt } from '@velto/core/attempt';
+import { readEntries } from './entries.ts';
 
 /** A link to itself leads to nothing either. */
 const MISSING = ['ENOENT', 'ELOOP'];
@@ -16,7 +17,7 @@ export function namesIn(folder: string): string[] {
 
 /** The names of the folders in it; none where it can't be read. */
 export function foldersIn(folder: string): string[] {
-  const entries = attempt(() => readdirSync(folder, { withFileTypes: true }), []);
+  const entries = attempt(() => readEntries(folder), []);
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
