@@ -148,6 +148,8 @@ export interface Message extends MessageFields {
   isStreaming?: boolean;
   /** Only in windows: the engine has not confirmed the message yet. */
   isPending?: boolean;
+  /** Only in windows: nor will it, since the message could not be sent. */
+  isUnsent?: boolean;
 }
 
 /** One entry of a session as its file holds it. */

@@ -157,7 +157,8 @@ function withFailure(messages: Message[], unsentId: string, error: unknown): Mes
   const { words, said } = say('engine.turn.sendFailed', { reason: reasonOf(error) });
   const notice = newMessage('error', words, said);
   // A stop drops what waits for the running answer, and only this window has the text.
-  const markUnsent = ({ id, isPending }: Message) => (id === unsentId && isPending ? { isQueued: undefined } : null);
+  const markUnsent = ({ id, isPending }: Message) =>
+    id === unsentId && isPending ? { isQueued: undefined, isUnsent: true } : null;
   return [...mapMessages(messages, markUnsent), { ...notice, id: sendFailureId(unsentId) }];
 }
 
