@@ -159,3 +159,24 @@ test('on the canvas blocks are connected, their frame gets a name, and a questio
   await press('Enter');
   await expect.poll(() => canvas.locator('.react-flow__edge').count()).toBe(2);
 });
+
+test('each menu and screen begins at what one has chosen, or does first', async () => {
+  const { page } = desktop;
+  const startsAt = (role: 'option' | 'menuitemradio' | 'button', name: RegExp) =>
+    page.getByRole(role, { name }).and(focused(page)).waitFor();
+  await tabTo(/^Settings$/);
+  await press('Enter');
+  await startsAt('option', /^App/);
+  await press('Escape');
+  await tabTo(/^Velto menu$/);
+  await press('Enter');
+  await page.getByRole('menu').waitFor();
+  await page.keyboard.type('Flows');
+  await press('Enter');
+  await startsAt('button', /^New flow$/);
+  await press('Control+n');
+  await composer(page).and(focused(page)).waitFor();
+  await press('Tab', 'Enter');
+  await startsAt('menuitemradio', /^Ask to Edit/);
+  await press('Escape');
+});

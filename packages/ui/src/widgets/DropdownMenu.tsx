@@ -1,8 +1,8 @@
 import { Menu } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps, FocusEvent, ReactNode } from 'react';
 import { cn } from '../cn.ts';
-import { giveBackFocus } from '../focus.ts';
+import { giveBackFocus, takeFocus } from '../focus.ts';
 import { pressItemShortcut } from './menu-shortcuts.ts';
 import { menuItemClass, MENU_LABEL, MENU_SEPARATOR, MENU_SURFACE } from './menu-style.ts';
 import type { Align, PartProps, Side, TriggerElement } from './part-props.ts';
@@ -16,6 +16,21 @@ export const DropdownMenuGroup = Menu.Group;
 /** The child is the button itself; it carries `data-popup-open` while the menu is open. */
 export function DropdownMenuTrigger({ children }: { children: TriggerElement }) {
   return <Menu.Trigger render={children} />;
+}
+
+const CHOSEN = '[role=menuitemradio][aria-checked=true], [role=menuitem][aria-current]';
+
+/**
+ * Whoever opens a menu of choices by keys is at the one that holds. In others a choice can stand behind what would be
+ * passed over.
+ */
+function beginAtChosen({ target, currentTarget, relatedTarget }: FocusEvent<HTMLElement>): void {
+  const first = currentTarget.querySelector('[role^=menuitem]');
+  const chosen = currentTarget.querySelector<HTMLElement>(CHOSEN);
+  const isOpened = relatedTarget === currentTarget || !currentTarget.contains(relatedTarget);
+  // Not the pointer, which means the item below it.
+  const isByKeys = target.matches(':focus-visible');
+  if (isOpened && isByKeys && target === first && chosen?.role === first.role) takeFocus(chosen);
 }
 
 interface ContentProps extends PartProps<typeof Menu.Popup> {
@@ -46,6 +61,7 @@ export function StyledDropdownMenuContent({
           className={cn(MENU_SURFACE, minWidth, className)}
           finalFocus={giveBackFocus}
           onKeyDownCapture={pressItemShortcut}
+          onFocus={beginAtChosen}
           {...props}
         >
           {children}

@@ -21,6 +21,7 @@ import { NavigatorContent } from './screens/navigators.tsx';
 import { hasPage } from './screens/pages.tsx';
 import { LeftSidebar } from './sidebar/LeftSidebar.tsx';
 import { TopBar } from './top-bar/TopBar.tsx';
+import { useArrival } from './use-arrival.ts';
 import { useFoldedZones } from './use-folded-zones.ts';
 import { useShellCommands } from './use-shell-commands.ts';
 import { PANEL_MIN_WIDTH, useShellLayout, type ShellLayout } from './use-shell-layout.ts';
@@ -95,6 +96,7 @@ function useWasSeen(): boolean {
 function Coverable({ children }: PropsWithChildren) {
   const isCovered = useAtomValue(airOpenAtom);
   const pose = useSteppedBack();
+  useArrival(isCovered);
   return (
     <div
       className="flex h-full flex-col transition-none motion-safe:transition-transform"

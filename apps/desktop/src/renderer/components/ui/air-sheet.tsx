@@ -1,10 +1,10 @@
 import { cn, IconButton } from '@velto/ui';
 import { X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import type { ComponentProps, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from './dialog.tsx';
 
-interface AirSheetProps {
+interface AirSheetProps extends Pick<ComponentProps<typeof DialogContent>, 'initialFocus'> {
   open: boolean;
   title: string;
   subtitle?: string;
@@ -19,12 +19,14 @@ interface AirSheetProps {
 
 /** A large card over the whole window. */
 export function AirSheet(props: AirSheetProps) {
-  const { open, title, subtitle, icon, headerActions, onClose, className, bodyClassName, children } = props;
+  const { open, title, subtitle, icon, headerActions, initialFocus, onClose, className, bodyClassName, children } =
+    props;
   const { t } = useTranslation();
   return (
     <Dialog keepsInput open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         showCloseButton={false}
+        initialFocus={initialFocus}
         className={cn('h-[86%] max-w-[860px] gap-0 overflow-hidden p-0', className)}
       >
         <header className="border-line flex shrink-0 items-center gap-2.5 border-b py-3 pr-3 pl-5 [&>svg]:size-4 [&>svg]:shrink-0">

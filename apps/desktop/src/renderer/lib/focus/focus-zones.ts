@@ -1,8 +1,10 @@
+import { takeFocus } from '@velto/ui/focus';
 import { useCallback, useEffect, useRef, useSyncExternalStore } from 'react';
 import { flushSync } from 'react-dom';
 import { getCurrentZone, onZoneChange, setCurrentZone, type FocusZoneId } from '../../actions/keybinding-context.ts';
 import { useLatest } from '../use-latest.ts';
 import { isInReach } from './overlays.ts';
+import { stopsIn } from './stops.ts';
 
 export type FocusIntent = 'keyboard' | 'click' | 'programmatic';
 
@@ -23,10 +25,10 @@ const zones = new Map<FocusZoneId, TakeFocus>();
 /** The last explicit change; a zone that the focus merely wandered into has none. */
 let request: { zone: FocusZoneId; intent: FocusIntent; isMoving: boolean } | undefined;
 
-export function registerZone(id: FocusZoneId, takeFocus: TakeFocus): () => void {
-  zones.set(id, takeFocus);
+export function registerZone(id: FocusZoneId, enter: TakeFocus): () => void {
+  zones.set(id, enter);
   return () => {
-    if (zones.get(id) === takeFocus) zones.delete(id);
+    if (zones.get(id) === enter) zones.delete(id);
   };
 }
 
@@ -45,14 +47,21 @@ export const isZoneInView = (id: FocusZoneId): boolean =>
 
 const MOST_FRAMES = 60;
 
-/** Opens the zone if need be. What follows waits for a list that is still being loaded. */
-export function bringIntoView(id: FocusZoneId, then: () => void): void {
-  if (!isZoneInView(id)) flushSync(() => uncover?.(id));
+/** Waits for a list that is still being loaded. Answers how to give it up. */
+export function whenInView(id: FocusZoneId, then: () => void): () => void {
+  let frame: number;
   const look = (frames: number) => {
     if (isZoneInView(id)) then();
-    else if (frames > 0) requestAnimationFrame(() => look(frames - 1));
+    else if (frames > 0) frame = requestAnimationFrame(() => look(frames - 1));
   };
   look(MOST_FRAMES);
+  return () => cancelAnimationFrame(frame);
+}
+
+/** Opens the zone if need be. */
+export function bringIntoView(id: FocusZoneId, then: () => void): void {
+  if (!isZoneInView(id)) flushSync(() => uncover?.(id));
+  whenInView(id, then);
 }
 
 /** A zone that isn't on the screen is opened first, if the window can. */
@@ -64,13 +73,13 @@ export function focusZone(id: FocusZoneId, options: FocusZoneOptions = {}): void
 }
 
 function enterZone(id: FocusZoneId, { intent, moveFocus, isFromStart }: Required<FocusZoneOptions>): void {
-  const takeFocus = zones.get(id);
-  if (!takeFocus) return;
+  const enter = zones.get(id);
+  if (!enter) return;
   const own = { zone: id, intent, isMoving: moveFocus };
   request = own;
   setCurrentZone(id);
   if (!moveFocus) return;
-  takeFocus(isFromStart);
+  enter(isFromStart);
   // Else a list would pull the focus again whenever its data changes.
   setTimeout(() => {
     own.isMoving = false;
@@ -114,8 +123,11 @@ export function useZoneRef<Container extends HTMLElement = HTMLDivElement>(optio
     zoneRef.current?.setAttribute('data-focus-zone', zoneId);
     return registerZone(zoneId, (isFromStart) => {
       const { focusFirst } = latest();
+      const zone = zoneRef.current;
       if (focusFirst) focusFirst(isFromStart);
-      else zoneRef.current?.focus();
+      else zone?.focus();
+      // An empty list has no row, but ends with a button for its first one.
+      if (zone && !zone.contains(document.activeElement)) takeFocus(stopsIn(zone).at(-1));
     });
   }, [zoneId, enabled, latest]);
   return zoneRef;

@@ -19,7 +19,7 @@ import { reloadPage } from '../../ui/leave-page.ts';
 import { useAirActions } from '../air-context.ts';
 import { CanvasScreen } from '../surface/CanvasScreen.tsx';
 import { useAirChatTitles } from './activity/chat-titles.ts';
-import { AirBar } from './bar/AirBar.tsx';
+import { AirBar, AirCorner } from './bar/AirBar.tsx';
 import { useAirSchedules } from './dialogs/frame-schedules.ts';
 
 const AirAssistant = lazyExport(() => import('./panels/AirAssistant.tsx'), 'AirAssistant');
@@ -133,13 +133,16 @@ function Dialogs() {
  */
 export default function AirSurface({ open, canClose, onClose }: AirSurfaceProps) {
   return (
-    <CanvasScreen onClose={open && canClose ? onClose : undefined}>
+    <CanvasScreen
+      onClose={open && canClose ? onClose : undefined}
+      bar={<AirBar onClose={canClose ? onClose : undefined} />}
+    >
       <div className="bg-background absolute inset-x-0 top-14 empty:hidden">
         <WindowConnectionBanner />
         <WorkspaceAwayBanner />
       </div>
       <Services />
-      <AirBar onClose={canClose ? onClose : undefined} />
+      <AirCorner />
       <Panels />
       <Dialogs />
     </CanvasScreen>

@@ -16,7 +16,9 @@ import { useCanvasListing } from './use-canvas-listing.ts';
 interface CanvasScreenProps {
   /** Takes the last Escape. */
   onClose?: () => void;
-  /** What stands around the plane. */
+  /** What stands above the plane. Tab comes there first. */
+  bar: ReactNode;
+  /** What else stands around the plane. */
   children: ReactNode;
 }
 
@@ -47,7 +49,7 @@ function useFocusRequests(air: UseAirCanvasResult, actions: AirActions, { switch
 }
 
 /** The plane with the open canvas on it. */
-export function CanvasScreen({ onClose, children }: CanvasScreenProps) {
+export function CanvasScreen({ onClose, bar, children }: CanvasScreenProps) {
   const store = useStore();
   const { activeWorkspaceId: workspaceId } = useAppShellContext();
   showCardsOf(useActiveWorkspace());
@@ -84,6 +86,7 @@ export function CanvasScreen({ onClose, children }: CanvasScreenProps) {
     <CanvasListContext value={list}>
       <AirContext value={air}>
         <AirActionsContext value={actions}>
+          {bar}
           {error === undefined && (air.loading ? <LoadingPlane /> : <OpenCanvas key={air.canvasId} ref={plane} />)}
           {error !== undefined && (
             <LoadFailure message={error} onRetry={() => void (list.canvasId ? air.reload() : list.refresh())} />

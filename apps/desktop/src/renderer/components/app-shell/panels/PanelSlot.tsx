@@ -1,8 +1,8 @@
 import { cn, IconButton } from '@velto/ui';
-import { isFocusFree, takeFocus } from '@velto/ui/focus';
+import { takeFocus } from '@velto/ui/focus';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { useEffect, useMemo, useRef, type RefObject } from 'react';
+import { useEffect, useMemo, type RefObject } from 'react';
 import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
@@ -60,13 +60,6 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
     observer.observe(row);
     return () => observer.disconnect();
   }, [isFocused, isOnly, section, entry.route]);
-  const shownRoute = useRef(entry.route);
-  useEffect(() => {
-    if (shownRoute.current === entry.route) return;
-    shownRoute.current = entry.route;
-    // What had the focus went with the page before. Tab would begin at the far end of the window.
-    if (isFocused && isFocusFree()) takeFocus(section.current, { preventScroll: true });
-  }, [entry.route, isFocused, section]);
   const state = useMemo(() => parseRouteToNavigationState(entry.route), [entry.route]);
   const isMultiSelectActive = sessionSelection.useIsMultiSelectActive();
   const value = useMemo<PanelContextValue>(() => {

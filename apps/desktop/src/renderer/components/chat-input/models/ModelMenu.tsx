@@ -52,7 +52,10 @@ function ConnectionSwitcher({ picker }: { picker: ModelPicker }) {
       <DropdownMenuLabel>{name}</DropdownMenuLabel>
       {connections.map((connection) => (
         <DropdownMenuSub key={connection.slug}>
-          <StyledDropdownMenuSubTrigger disabled={!connection.isAuthenticated}>
+          <StyledDropdownMenuSubTrigger
+            disabled={!connection.isAuthenticated}
+            aria-current={connection === picker.connection || undefined}
+          >
             <ConnectionIcon size={14} connection={connection} />
             <ChoiceText
               label={connection.name}

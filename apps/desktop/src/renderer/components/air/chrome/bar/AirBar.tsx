@@ -73,47 +73,54 @@ function NarrowItems() {
   );
 }
 
-/** The pills along the upper edge, and the mark at the lower left. Without `onClose` there is no way out in it. */
+/** The pills along the upper edge. Without `onClose` there is no way out in it. */
 export function AirBar({ onClose }: { onClose?: () => void }) {
   const { t } = useTranslation();
   const isWide = !useAppShellContext().isCompactMode;
   const openSettings = useSetAtom(airSettingsAtom);
   return (
+    <header className="pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-between gap-2 md:inset-x-3 md:top-3">
+      <Pill>
+        {isWide ? (
+          <div className="flex max-w-52 min-w-0 *:h-7 *:shrink *:rounded-sm">
+            <WorkspaceSwitcher variant="topbar" />
+          </div>
+        ) : (
+          <AirAppPill>
+            <NarrowItems />
+          </AirAppPill>
+        )}
+        <PillDivider />
+        <AirCanvasPill />
+      </Pill>
+      <Pill className="shrink-0">
+        {isWide && (
+          <>
+            <BrowserTabStrip />
+            <AirConnectionsPill />
+            <PillDivider />
+            <PanelButtons />
+            <PillDivider />
+            <IconButton
+              icon={<Settings />}
+              label={t('sidebar.settings')}
+              side="bottom"
+              onClick={() => openSettings('app')}
+            />
+          </>
+        )}
+        <AirNotifications />
+        {onClose && <IconButton icon={<X />} label={t('air.app.close')} side="bottom" onClick={onClose} />}
+      </Pill>
+    </header>
+  );
+}
+
+/** The mark at the lower left. A narrow window has it in the bar. */
+export function AirCorner() {
+  const isWide = !useAppShellContext().isCompactMode;
+  return (
     <>
-      <header className="pointer-events-none absolute inset-x-2 top-2 z-10 flex justify-between gap-2 md:inset-x-3 md:top-3">
-        <Pill>
-          {isWide ? (
-            <div className="flex max-w-52 min-w-0 *:h-7 *:shrink *:rounded-sm">
-              <WorkspaceSwitcher variant="topbar" />
-            </div>
-          ) : (
-            <AirAppPill>
-              <NarrowItems />
-            </AirAppPill>
-          )}
-          <PillDivider />
-          <AirCanvasPill />
-        </Pill>
-        <Pill className="shrink-0">
-          {isWide && (
-            <>
-              <BrowserTabStrip />
-              <AirConnectionsPill />
-              <PillDivider />
-              <PanelButtons />
-              <PillDivider />
-              <IconButton
-                icon={<Settings />}
-                label={t('sidebar.settings')}
-                side="bottom"
-                onClick={() => openSettings('app')}
-              />
-            </>
-          )}
-          <AirNotifications />
-          {onClose && <IconButton icon={<X />} label={t('air.app.close')} side="bottom" onClick={onClose} />}
-        </Pill>
-      </header>
       <AirUpdateChip />
       {isWide && (
         <Pill className="absolute bottom-3 left-3 z-10">

@@ -1,7 +1,7 @@
 import type { AirCanvasSummary } from '@velto/shared/air/spec';
 import { cn } from '@velto/ui';
 import { Check, Plus, Trash2, Waypoints } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState, type Ref } from 'react';
 import { useTranslation } from 'react-i18next';
 import { desktopApi } from '../../../../lib/desktop-api.ts';
 import { useSavedField } from '../../../info/use-saved-field.ts';
@@ -37,7 +37,7 @@ async function readIcon(file: File): Promise<string> {
   return pictures.find(({ length }) => length <= LONGEST_ICON) ?? '';
 }
 
-function CanvasRows({ onDone }: { onDone: () => void }) {
+function CanvasRows({ current, onDone }: { current: Ref<HTMLButtonElement>; onDone: () => void }) {
   const { t } = useTranslation();
   const { canvases, canvasId, switchCanvas } = useCanvasList();
   const open = (id: string) => {
@@ -47,7 +47,14 @@ function CanvasRows({ onDone }: { onDone: () => void }) {
   return (
     <div className="flex max-h-56 flex-col overflow-y-auto">
       {canvases.map(({ id, name, icon, blockCount }) => (
-        <button key={id} type="button" aria-current={id === canvasId} className={ROW} onClick={() => open(id)}>
+        <button
+          key={id}
+          ref={id === canvasId ? current : undefined}
+          type="button"
+          aria-current={id === canvasId}
+          className={ROW}
+          onClick={() => open(id)}
+        >
           <CanvasIcon icon={icon} />
           <span className="flex-1 truncate">{name || t('air.canvases.untitled')}</span>
           {id === canvasId && <Check className="text-muted" />}
@@ -122,6 +129,7 @@ export function AirCanvasPill() {
   const { flush } = useAirActions();
   const { canvases, canvasId, refresh } = useCanvasList();
   const [shown, show] = useState<'menu' | 'create' | 'delete'>();
+  const currentRow = useRef<HTMLButtonElement>(null);
   const current = canvases.find(({ id }) => id === canvasId);
   const name = current?.name || t('air.canvases.untitled');
   const close = () => show(undefined);
@@ -141,12 +149,13 @@ export function AirCanvasPill() {
         </PopoverTrigger>
         <PopoverContent
           aria-label={t('air.canvases.switch')}
+          initialFocus={currentRow}
           align="start"
           sideOffset={10}
           collisionPadding={12}
           className="w-80 p-1.5"
         >
-          <CanvasRows onDone={close} />
+          <CanvasRows current={currentRow} onDone={close} />
           <button type="button" className={ROW} onClick={() => show('create')}>
             <Plus className="text-muted" />
             {t('air.canvases.new')}
