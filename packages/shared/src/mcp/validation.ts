@@ -2,7 +2,7 @@ import { ErrorCode, McpError, type Tool } from '@modelcontextprotocol/sdk/types.
 import { mergeHeaders } from '../sources/api/request.ts';
 import { SIGN_IN_REFUSED } from '../sources/types.ts';
 import { listAllTools, VeltoMcpClient } from './client.ts';
-import { createConnectWatchdog } from './connect-watchdog.ts';
+import { createConnectWatchdog, startLimits } from './connect-watchdog.ts';
 import { LocalServerTransport, type StdioConfig } from './local-server-transport.ts';
 import { ANTHROPIC_PROPERTY_NAME_PATTERN, findInvalidProperties } from './property-names.ts';
 import { hideSecrets, secretsOf } from './quoted-secrets.ts';
@@ -19,8 +19,6 @@ interface McpValidationInput {
   mcpHeaders?: Record<string, string>;
   mcpAccessToken?: string;
 }
-
-const MIN_LIST_MS = 2_000;
 
 function judgeTools(listed: Tool[]): McpValidationResult {
   const tools = listed.map(({ name }) => name);
@@ -62,19 +60,18 @@ export async function validateMcpConnection(input: McpValidationInput): Promise<
 export async function validateStdioMcpConnection(
   input: StdioConfig & { timeout?: number },
 ): Promise<McpValidationResult> {
-  const { command, args = [], timeout = 30_000 } = input;
-  const idleMs = Math.min(8_000, Math.max(1_000, Math.floor(timeout / 2)));
-  const ceilingMs = Math.max(idleMs, timeout - MIN_LIST_MS);
-  const attempt: Omit<StdioAttempt, 'stderr'> = { command, phase: 'connect', idleMs, ceilingMs, listMs: MIN_LIST_MS };
+  const { command, args = [] } = input;
+  const { wholeMs, ...limits } = startLimits(input);
+  const attempt: Omit<StdioAttempt, 'stderr'> = { command, phase: 'connect', ...limits };
   const transport = new LocalServerTransport(input);
   const client = createSdkClient('velto-agent-validator');
-  const watchdog = createConnectWatchdog(idleMs, ceilingMs);
+  const watchdog = createConnectWatchdog(limits.idleMs, limits.ceilingMs);
   transport.onstderr = watchdog.kick;
   const startedAt = Date.now();
   try {
-    await Promise.race([client.connect(transport), watchdog.promise]).finally(watchdog.stop);
+    await Promise.race([client.connect(transport, { timeout: wholeMs }), watchdog.promise]).finally(watchdog.stop);
     attempt.phase = 'list-tools';
-    attempt.listMs = Math.max(MIN_LIST_MS, timeout - (Date.now() - startedAt));
+    attempt.listMs = Math.max(limits.listMs, wholeMs - (Date.now() - startedAt));
     const result = judgeTools(await listAllTools(client, attempt.listMs));
     return result.success ? { ...result, serverInfo: { name: command, version: args.join(' ') } } : result;
   } catch (error) {
