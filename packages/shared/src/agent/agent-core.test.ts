@@ -264,10 +264,11 @@ it('introduces each source to the model once', () => {
     config: { slug, name: slug, type: 'mcp', enabled: true, tagline: `About ${slug}`, ...more },
   });
   const failed = source('b', { connectionStatus: 'failed', mcp: { transport: 'http', authType: 'oauth' } });
-  manager.setAllSources([source('a'), failed, source('c', { enabled: false })]);
+  const others = [source('c', { enabled: false }), source('d', { enabled: undefined })];
+  manager.setAllSources([source('a'), failed, ...others]);
   manager.updateActiveState(['a'], [], ['b', 'a']);
   const first = manager.formatSourceState();
-  expect(first).toContain('Active: a, b (no tools)\nInactive: c (disabled)');
+  expect(first).toContain('Active: a, b (no tools)\nInactive: c (disabled), d (inactive)');
   expect(first).toContain('- a: About a\n  Guide: /s/a/guide.md');
   expect(first).toContain('<source_issue source="b" status="failed">');
   expect(first).toContain('Re-authenticate using source_oauth_trigger.');

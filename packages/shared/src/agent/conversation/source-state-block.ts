@@ -56,7 +56,7 @@ function inactiveLine({ intended, sources }: SourceView): string[] {
 }
 
 function inactiveReason(source: AgentSource): string {
-  if (!source.config.enabled) return 'disabled';
+  if (source.config.enabled === false) return 'disabled';
   return sourceNeedsAuthentication(source) ? 'needs auth' : 'inactive';
 }
 

@@ -81,7 +81,7 @@ export function useWorkspaceData(workspaceId: string, connections: LlmConnection
     connections.find(({ slug }) => slug === defaultLlmConnection) ?? connections.find(({ isDefault }) => isDefault);
   const workspaceDefaultLlmConnection = (chosen ?? connections[0])?.slug;
   return useMemo(() => {
-    const enabledSources = sources.filter(({ config }) => config.enabled);
+    const enabledSources = sources.filter(({ config }) => config.enabled !== false);
     return {
       servedRootPath,
       enabledModes,
