@@ -3,7 +3,7 @@ import { takeFocus } from '@velto/ui/focus';
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
-import { useEffect, useRef } from 'react';
+import { useEffect, useRef, type CSSProperties } from 'react';
 import { useTheme } from '../../context/ThemeContext.tsx';
 import { useLatest } from '../../lib/use-latest.ts';
 import { attachTerminal } from './attach-terminal.ts';
@@ -22,6 +22,9 @@ const SETTINGS = {
   minimumContrastRatio: 3,
   linkHandler: { activate: (_click: MouseEvent, address: string) => void openLink(address) },
 };
+
+/** The library makes swapped colours fit one that they no longer stand on: a dark grey on the dark bars of programs. */
+const SWAPPED_COLOURS = '[&_.xterm-bg-257:not([class*=xterm-fg-])]:text-(--terminal-ground)!';
 
 /** Ctrl+C belongs to the shell, so copying takes Shift as well. */
 function copyByKey(screen: Terminal, event: KeyboardEvent): boolean {
@@ -61,9 +64,9 @@ export function TerminalView({ id, cwd, className }: { id: string; cwd?: string;
     <div
       data-terminal
       className={cn('size-full overflow-hidden py-2 pl-3', className)}
-      style={{ background: theme.background }}
+      style={{ background: theme.background, '--terminal-ground': theme.background } as CSSProperties}
     >
-      <div ref={container} className="size-full [&_.xterm-viewport]:bg-transparent!" />
+      <div ref={container} className={cn('size-full [&_.xterm-viewport]:bg-transparent!', SWAPPED_COLOURS)} />
     </div>
   );
 }
