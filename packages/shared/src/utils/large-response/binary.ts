@@ -69,6 +69,8 @@ export const MIME_TO_EXT: ReadonlyMap<string, string> = new Map(
 export const baseMimeType = (mimeType: string): string => mimeType.toLowerCase().split(';')[0]!.trim();
 
 export function looksLikeBinary(bytes: Uint8Array): boolean {
+  // Many begin with pages of plain text.
+  if (detectExtensionFromMagic(bytes) === '.pdf') return true;
   // Bytes from 128 on are how UTF-8 writes most scripts.
   const ascii = bytes.subarray(0, SNIFFED_BYTES).filter((byte) => byte < 128);
   const unprintable = ascii.filter((byte) => byte < 9 || (byte > 13 && byte < 32));

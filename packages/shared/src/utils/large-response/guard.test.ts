@@ -25,11 +25,12 @@ it.each([
 
 it.each([
   [png, '[Binary content detected and saved]'],
+  [Buffer.from(`%PDF-1.7\n${'1 0 obj <</Type/Catalog>> endobj\n'.repeat(300)}`), '[Binary content detected and saved]'],
   [`data:image/png;base64,${png.toString('base64')}`, '[Base64-encoded binary detected and saved]'],
-])('saves a picture (%#)', async (result, head) => {
+])('saves a picture or a document (%#)', async (result, head) => {
   const message = (await guard(result))!;
   expect(message).toContain(head);
-  expect(readFileSync(/File: (.+)/.exec(message)![1]!)).toEqual(png);
+  expect(readFileSync(/File: (.+)/.exec(message)![1]!)).toEqual(Buffer.isBuffer(result) ? result : png);
 });
 
 it.each([webp, webp.toString('base64')])('saves a WebP picture as one, not as a sound (%#)', async (result) => {
