@@ -33,7 +33,7 @@ describe('the caret menus', () => {
   it.each([
     ['/', ['affix', 'api', 'area', 'fix', 'web']],
     ['are/we', ['web']],
-    ['area', ['api', 'area', 'web']],
+    ['area', ['area', 'api', 'web']],
     ['fix', ['fix', 'affix']],
   ])('find labels by %j', (filter, ids) => {
     expect(filterItems(createLabelMenuItems(labels), filter).map(({ id }) => id)).toEqual(ids);

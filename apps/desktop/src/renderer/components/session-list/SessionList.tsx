@@ -23,8 +23,10 @@ import { SessionMenu } from '../chat/session-menu/SessionMenu.tsx';
 import { useRenaming } from '../chat/session-menu/use-renaming.tsx';
 import { useSessionActions } from '../chat/session-menu/use-session-actions.ts';
 import { useSessionPlaces } from '../chat/session-menu/use-session-places.ts';
+import { Button } from '../ui/button.tsx';
 import { EntityListEmptyScreen } from '../ui/entity/entity-list-empty.tsx';
 import { EntityList } from '../ui/entity/entity-list.tsx';
+import { useListFilters } from './filters/use-list-filters.tsx';
 import { BatchSessionMenu } from './menus/BatchSessionMenu.tsx';
 import { useSessionBatch } from './menus/use-session-batch.ts';
 import { SessionItem } from './rows/SessionItem.tsx';
@@ -42,15 +44,23 @@ const EMPTY_TEXTS: Partial<Record<SessionFilter['kind'], string>> = {
 
 function EmptyList({ filter, filters, query }: SessionListSettings & { query: string }) {
   const { t } = useTranslation();
+  const { clear } = useListFilters(filter);
   const problemKey = getLinkProblemKey(useTransportConnectionState());
   const isUnread = useAtomValue(sessionMetaMapAtom).size === 0;
   // "No chats" would look as if they were lost.
   if (problemKey && isUnread) return <EntityListEmptyScreen icon={<CloudOff />} title={t(problemKey)} />;
   if (query) return <EntityListEmptyScreen icon={<SearchX />} title={t('search.noResults', { query })} />;
-  const text = hasEntries(filters)
-    ? 'sessionList.emptyNarrowed'
-    : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
-  return <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)} />;
+  const isNarrowed = hasEntries(filters);
+  const text = isNarrowed ? 'sessionList.emptyNarrowed' : (EMPTY_TEXTS[filter.kind] ?? 'sessionList.emptyFilter');
+  return (
+    <EntityListEmptyScreen icon={<MessagesSquare />} title={t('sessionList.noChats')} description={t(text)}>
+      {isNarrowed && (
+        <Button variant="outline" onClick={clear}>
+          {t('filter.clearAll')}
+        </Button>
+      )}
+    </EntityListEmptyScreen>
+  );
 }
 
 const isOnRow = ({ target }: KeyboardEvent): boolean => (target as Element).hasAttribute('data-session-id');

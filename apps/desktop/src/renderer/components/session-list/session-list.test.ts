@@ -3,7 +3,7 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SessionFilter } from '../../../shared/navigation-state.ts';
 import type { SessionMeta } from '../../atoms/sessions/session-meta.ts';
 import { useDayName } from '../../hooks/use-age.ts';
-import { createSessionMatcher, type ListFilters } from '../../lib/sessions/session-filter.ts';
+import { createSessionMatcher, withoutDeleted, type ListFilters } from '../../lib/sessions/session-filter.ts';
 import { useLabelToggles } from '../chat/session-menu/use-label-toggles.ts';
 import { runBatch } from './menus/run-batch.ts';
 import { groupSessions } from './session-groups.ts';
@@ -95,4 +95,12 @@ test('two label taps before the first echo keep both', () => {
   rerender(['a']);
   expect(sent).toEqual([['a'], ['a', 'b']]);
   expect([...result.current.appliedLabelIds]).toEqual(['a', 'b']);
+});
+
+test('a filter by what was deleted hides nothing, but waits for a list that is still loading', () => {
+  const filters: ListFilters = { labels: { gone: 'include', bug: 'exclude' }, projects: { site: 'include' } };
+  expect(withoutDeleted(filters, { statuses: [], labels: [{ id: 'bug' }], projects: [] })).toEqual({
+    ...filters,
+    labels: { bug: 'exclude' },
+  });
 });

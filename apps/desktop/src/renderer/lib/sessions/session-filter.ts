@@ -20,6 +20,16 @@ export type ListFilters = Partial<Record<FilterKind, FilterEntries>>;
 export const hasEntries = (filters: ListFilters): boolean =>
   Object.values(filters).some((entries) => Object.keys(entries).length > 0);
 
+/** What was deleted since would hide all chats, and no menu names it any more. An empty list may still be loading. */
+export function withoutDeleted(filters: ListFilters, present: Record<FilterKind, readonly { id: string }[]>) {
+  const keep = (kind: FilterKind, entries: FilterEntries) => {
+    const ids = new Set(present[kind].map(({ id }) => id));
+    return ids.size === 0 ? entries : Object.fromEntries(Object.entries(entries).filter(([id]) => ids.has(id)));
+  };
+  const kinds = Object.entries(filters) as [FilterKind, FilterEntries][];
+  return Object.fromEntries(kinds.map(([kind, entries]) => [kind, keep(kind, entries)])) as ListFilters;
+}
+
 export interface FilterMatchOptions {
   /** Without it a label stands for itself alone, not for its descendants. */
   labelConfigs?: LabelConfig[];

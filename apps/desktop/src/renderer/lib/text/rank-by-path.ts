@@ -26,7 +26,8 @@ export function scorePath(path: readonly string[], segments: readonly string[]):
     total += segmentScore(rest[index]!, segment);
     rest = rest.slice(index + 1);
   }
-  return total;
+  // Whoever types a group's name and Enter means the group, not the first label in it.
+  return rest.length === 0 ? total + 0.5 : total;
 }
 
 /** The items that a text such as "pri/hi" names, best first. A path ends with the item's own name. */

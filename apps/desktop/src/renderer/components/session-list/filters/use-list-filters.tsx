@@ -1,13 +1,15 @@
+import { flattenLabels } from '@velto/shared/labels/tree';
 import type { LabelConfig } from '@velto/shared/labels/types';
 import { useAtom } from 'jotai';
 import { FolderKanban } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { useMemo, type ReactNode } from 'react';
 import { getSessionFilterKey, type SessionFilter } from '../../../../shared/navigation-state.ts';
 import { viewFiltersAtomFamily } from '../../../atoms/sessions/session-list.ts';
 import { useAppShellContext } from '../../../context/AppShellContext.tsx';
 import {
   getPinnedFilters,
   hasEntries,
+  withoutDeleted,
   type FilterKind,
   type FilterMode,
   type ListFilters,
@@ -45,7 +47,13 @@ export function useListFilters(filter: SessionFilter) {
   const { activeWorkspaceId, labels: labelTree } = useAppShellContext();
   const [byView, setByView] = useAtom(viewFiltersAtomFamily(activeWorkspaceId));
   const viewKey = getSessionFilterKey(filter);
-  const filters = byView[viewKey] ?? NO_FILTERS;
+  const stored = byView[viewKey] ?? NO_FILTERS;
+  const sessionStatuses = useSessionStatuses();
+  const { projects } = useSessionPlaces();
+  const filters = useMemo(() => {
+    const [statuses, labels] = [sessionStatuses, flattenLabels(labelTree)];
+    return withoutDeleted(stored, { statuses, labels, projects });
+  }, [stored, sessionStatuses, labelTree, projects]);
   const { pinnedStatusId, pinnedLabelId, pinnedFlagged } = getPinnedFilters(filter);
   const pinned = { statuses: pinnedStatusId, labels: pinnedLabelId, projects: null };
 
@@ -81,12 +89,12 @@ export function useListFilters(filter: SessionFilter) {
     pinnedFlagged,
     isFiltering: hasEntries(filters),
     clear: () => setByView(({ [viewKey]: _cleared, ...others }) => others),
-    statuses: useSessionStatuses().map((status) =>
+    statuses: sessionStatuses.map((status) =>
       choice('statuses', status.id, labelOf(status), <StatusMark status={status} />),
     ),
     labels,
     flatLabels: flatten(labels),
-    projects: useSessionPlaces().projects.map(({ id, name }) => choice('projects', id, name, <FolderKanban />)),
+    projects: projects.map(({ id, name }) => choice('projects', id, name, <FolderKanban />)),
   };
 }
 

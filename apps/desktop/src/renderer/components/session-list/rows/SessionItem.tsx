@@ -136,7 +136,7 @@ export const SessionItem = memo(function SessionItem(props: SessionItemProps) {
   const secondLine =
     labels.length > 0 ? (
       <span className="flex h-[18px] flex-1 flex-wrap gap-1 overflow-hidden leading-[18px]">
-        <span className="flex max-w-full gap-1 overflow-hidden">
+        <span className="flex max-w-full gap-1 overflow-hidden empty:hidden">
           <SessionBadges key={id} sessionId={id} entries={labels} />
         </span>
         {previewText}
