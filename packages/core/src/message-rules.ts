@@ -36,6 +36,14 @@ export const isOpenRequest = (message?: Pick<Message, 'questionStatus' | 'authSt
 export const isStopNotice = ({ role, content, said }: Pick<Message, 'role' | 'content' | 'said'>): boolean =>
   role === 'info' && said?.[content]?.key === 'engine.notice.interrupted';
 
+const SENT_BY_OTHERS: ReadonlySet<string | undefined> = new Set(['run', 'automation', 'agent']);
+
+/** Else the user neither wrote the message nor pressed a button for it. */
+export const isFromUser = ({ purpose }: Pick<Message, 'purpose'>): boolean => !SENT_BY_OTHERS.has(purpose);
+
+/** A run's words are about what it wants of the agent, and the same in each of its chats. */
+export const namesChat = ({ purpose }: Pick<Message, 'purpose'>): boolean => purpose !== 'run';
+
 /** What the user answers in words. */
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';
 

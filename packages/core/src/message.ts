@@ -22,8 +22,12 @@ type ToolStatus = 'executing' | 'backgrounded' | 'completed' | 'error';
 export type InfoLevel = 'info' | 'warning' | 'error' | 'success';
 export type AuthRequestType = 'credential' | 'oauth' | 'oauth-google' | 'oauth-slack' | 'oauth-microsoft';
 type AuthStatus = 'pending' | 'completed' | 'cancelled' | 'failed';
-/** What a user message is for. The engine writes an answer or an approval itself where the user only pressed a button. */
-export type MessagePurpose = 'message' | 'answer' | 'plan_approval';
+/**
+ * What a user message is for. The engine writes an answer or an approval itself where the user only pressed a button.
+ * "run" is what it asks or tells an agent for a task or flow, "automation" what one sends when it is time, and "agent"
+ * what another agent wrote.
+ */
+export type MessagePurpose = 'message' | 'answer' | 'plan_approval' | 'run' | 'automation' | 'agent';
 type QuestionStatus = 'pending' | 'answered' | 'cancelled';
 
 /** How the chat names and draws a tool call. */

@@ -19,7 +19,10 @@ You can also make skills, sources, flows and automations in this workspace. Do w
 
 function turnsOf({ messages }: Session): AirAssistantTurn[] {
   return messages
-    .filter(({ role, isIntermediate }) => role === 'user' || (role === 'assistant' && !isIntermediate))
+    .filter(
+      ({ role, purpose, isIntermediate }) =>
+        (role === 'user' && purpose !== 'answer') || (role === 'assistant' && !isIntermediate),
+    )
     .map(({ role, content }) => ({ who: role === 'user' ? 'you' : 'it', text: content }));
 }
 

@@ -258,6 +258,8 @@ export class SessionManager extends SessionCommands implements SessionHost {
     });
   }
 
+  askForRun = (id: string, message: string) => this.engine.inbox.send(id, { message, purpose: 'run' });
+
   cancelProcessing = (id: string, silent = false, options?: StopOptions) =>
     cancelProcessing(this.engine, id, silent, options);
 

@@ -68,7 +68,7 @@ export class WorkspaceRuns {
     const { sessions, inbox } = this.#engine;
     const notify = async (sessionId: string, text: string) => {
       const session = sessions.get(sessionId);
-      if (session) await inbox.report(session, text);
+      if (session) await inbox.report(session, { message: text, purpose: 'run' });
     };
     const triggeredBy = sessions.get(request.callerSessionId ?? '')?.triggeredBy;
     return invokeFlow({ runner, notify }, { ...request, triggeredBy });

@@ -90,7 +90,7 @@ export class StepDriver {
     const instruction = await buildInstruction(this.#run.state, step.spec, (text) =>
       summarize(text, options.llmConnection),
     );
-    if (isCurrent()) await host.sendMessage(sessionId, preamble + instruction);
+    if (isCurrent()) await host.askForRun(sessionId, preamble + instruction);
   }
 
   #after(step: StepState, delay: number, change?: () => void): void {

@@ -52,7 +52,7 @@ export async function askSession(host: SessionHost, id: string, text: string, op
   });
   signal?.addEventListener('abort', giveUp);
   try {
-    host.sendMessage(id, text).catch(reject);
+    host.askForRun(id, text).catch(reject);
     return await promise;
   } finally {
     clearTimeout(timer);

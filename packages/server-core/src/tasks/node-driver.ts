@@ -241,7 +241,7 @@ export class NodeDriver {
     Object.assign(node, { sessionId, sessionIds: [...earlier, sessionId] });
     this.#run.log({ kind: 'node-spawned', nodeId: node.rid, sessionId, item: node.item });
     await host.setKanbanColumn(sessionId, 'in-progress');
-    if (isCurrent()) await host.sendMessage(sessionId, message);
+    if (isCurrent()) await host.askForRun(sessionId, message);
   }
 
   #sessionOptions({ rid, spec, replica }: RuntimeNode): CreateSessionOptions {

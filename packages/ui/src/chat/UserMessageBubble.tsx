@@ -17,6 +17,8 @@ interface UserMessageBubbleProps {
   content: string;
   attachments?: StoredAttachment[];
   badges?: ContentBadge[];
+  /** Who has written it in place of the user. */
+  author?: string;
   isPending?: boolean;
   isQueued?: boolean;
   onUrlClick?: (url: string) => void;
@@ -27,6 +29,8 @@ interface UserMessageBubbleProps {
 }
 
 const LONG_TEXT = 1800;
+/** What others write is for the agent; few want to read it. */
+const LONG_FOREIGN_TEXT = 240;
 
 function BadgeIcon({ icon }: { icon?: string }) {
   if (!icon || remoteHostOf(icon)) return null;
@@ -118,13 +122,14 @@ function Attachment({ attachment, onOpen }: { attachment: StoredAttachment; onOp
 }
 
 export function UserMessageBubble(props: UserMessageBubbleProps) {
-  const { content, attachments = [], badges = [], isPending, isQueued, onUrlClick, onFileClick, compactMode } = props;
+  const { content, attachments = [], badges = [], author, isQueued, onUrlClick, onFileClick, compactMode } = props;
   const { t } = useTranslation();
   const [isOpen, setOpen] = useState(false);
   const { text, followUps } = splitFollowUps(content);
-  const isLong = !props.isRevealed && (content.length > LONG_TEXT || content.split('\n').length > 24);
+  const [mostCharacters, mostLines] = author ? [LONG_FOREIGN_TEXT, 3] : [LONG_TEXT, 24];
+  const isLong = !props.isRevealed && (content.length > mostCharacters || content.split('\n').length > mostLines);
   return (
-    <div className="flex flex-col items-end gap-1.5">
+    <div className={cn('flex flex-col gap-1.5', author ? 'items-start' : 'items-end')}>
       {attachments.length > 0 && (
         <div className="flex max-w-[85%] flex-wrap justify-end gap-1.5">
           {attachments.map((attachment) => (
@@ -135,17 +140,22 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
       {content && (
         <div
           className={cn(
-            'bg-bubble [&_a]:underline [&_a]:decoration-ghost [&_a]:underline-offset-3 contain-paint max-w-[85%] rounded-xl rounded-br-xs px-3.5 py-2 text-md [overflow-wrap:anywhere] whitespace-break-spaces',
+            '[&_a]:underline [&_a]:decoration-ghost [&_a]:underline-offset-3 contain-paint max-w-[85%] rounded-xl px-3.5 py-2 [overflow-wrap:anywhere] whitespace-break-spaces',
+            author
+              ? 'ring-line text-muted rounded-bl-xs text-base ring-1 ring-inset'
+              : 'bg-bubble text-md rounded-br-xs',
             hasEndlessWord(content) && '[font-kerning:none]',
             compactMode && 'max-w-[92%]',
             isQueued && 'opacity-60',
           )}
         >
+          {author && <p className="text-faint mb-1 text-sm">{author}</p>}
           <div
             data-search-root="message"
             dir="auto"
             className={cn(
-              isLong && !isOpen && 'max-h-60 overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
+              isLong && !isOpen && 'overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
+              isLong && !isOpen && (author ? 'max-h-12' : 'max-h-60'),
             )}
           >
             <MarkdownActionsContext value={{ onUrlClick }}>
@@ -166,7 +176,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
         </div>
       )}
       {isQueued && <span className="text-faint pr-1 text-sm">{t('chat.queued')}</span>}
-      {isPending && !isQueued && <span className="sr-only">{t('chat.sending')}</span>}
+      {props.isPending && !isQueued && <span className="sr-only">{t('chat.sending')}</span>}
     </div>
   );
 }

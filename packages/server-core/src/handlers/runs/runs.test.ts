@@ -370,6 +370,8 @@ test('neither the end of a flow nor another agent says yes to a plan', async () 
   await app.engine.ask(id, 'Make another plan');
   await getSessionScopedToolCallbacks(other)!.sendAgentMessageFn!(id, 'Go ahead');
   await until(() => expect(told).toEqual([notice, notice]));
+  const said = (await manager.getSession(id))!.messages.filter(({ role }) => role === 'user');
+  expect(said.map(({ purpose }) => purpose)).toEqual(['message', 'run', 'message', 'agent']);
 });
 
 test('a repair lets a route choose the other branch, and starts a loop afresh', async () => {
@@ -388,7 +390,10 @@ test('a repair lets a route choose the other branch, and starts a loop afresh', 
   const { status, nodes } = await run.waitUntilSettled();
   expect([status, ...nodes.map(({ state }) => state)]).toEqual(['completed', 'done', 'skipped', 'done', 'done']);
   expect(asked.at(-1)).toContain('(x)\n(no output)\n### y (y)\nY1+\n\n---\n\nY2+\n### l (l)\nLL++');
-  expect(new Set(app.engine.manager.getSessions().map(({ labels }) => String(labels))).size).toBe(1);
+  const chats = app.engine.manager.getSessions();
+  expect(new Set(chats.map(({ labels }) => String(labels))).size).toBe(1);
+  // Nothing that the engine has asked passes for what the chat's user said.
+  expect(chats.flatMap(({ preview }) => preview ?? [])).toEqual([]);
 });
 
 test('an old verdict does not pass a later run', async () => {

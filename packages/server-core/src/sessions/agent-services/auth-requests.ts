@@ -135,7 +135,7 @@ export async function completeAuthRequest(engine: SessionTurns, id: string, resu
     session.agent?.markSourceUnseen?.(sourceSlug);
     await sources.enable(session, sourceSlug);
   }
-  await inbox.resume(session, { message: formatAuthResultMessage(result) });
+  await inbox.resume(session, { message: formatAuthResultMessage(result), purpose: 'answer' });
 }
 
 /** The user gives the secret to the servers that the card names. */

@@ -93,7 +93,7 @@ async function sendToSession(
   if (!target) throw engineError('engine.session.notFound', { id: sessionId ?? '' });
   const attachments = await readAgentAttachments(sender, requested, 'send_agent_message');
   const targetBusy = target.isProcessing;
-  await engine.inbox.report(target, message, attachments);
+  await engine.inbox.report(target, { message, attachments, purpose: 'agent' });
   return { delivery: targetBusy ? 'queued' : 'delivered', targetBusy };
 }
 

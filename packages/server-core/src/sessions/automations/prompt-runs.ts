@@ -83,7 +83,7 @@ export class PromptSessions {
     if (session) session.heldBackBy = input.heldBackBy;
     input.onCreated?.(sessionId);
     await this.#bind(workspaceId, sessionId, input.telegramTopic?.trim());
-    await this.#engine.inbox.send(sessionId, { message: prompt, options: { skillSlugs } });
+    await this.#engine.inbox.send(sessionId, { message: prompt, purpose: 'automation', options: { skillSlugs } });
     return { sessionId };
   }
 

@@ -43,7 +43,7 @@ export async function spawnSession(
   const folders = workingDirectory ? [workingDirectory] : [];
   const files = await readAgentAttachments(parent, attachments, 'Spawn session', folders);
   inbox
-    .send(session.id, { message: prompt, attachments: files })
+    .send(session.id, { message: prompt, attachments: files, purpose: 'agent' })
     .catch((error: unknown) =>
       sessionLogger().error(`Failed to send message to spawned session ${session.id}:`, error),
     );

@@ -147,8 +147,8 @@ export class SessionHistory {
     const waiting = session.messages.filter(({ role, isQueued }) => role === 'user' && isQueued);
     if (!waiting.length) return;
     sessionLogger().info(`Recovering ${waiting.length} queued message(s) for session ${session.id}`);
-    for (const { content, id, attachments, queuedWith: options } of waiting) {
-      session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, options });
+    for (const { content, id, attachments, purpose, queuedWith: options } of waiting) {
+      session.messageQueue.push({ message: content, messageId: id, storedAttachments: attachments, purpose, options });
     }
     this.#engine.signals.raise('messagesWait', session);
   }

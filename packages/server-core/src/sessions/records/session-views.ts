@@ -1,4 +1,4 @@
-import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
+import { isOpenRequest, namesChat, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
 import { previewOf } from '@velto/shared/sessions/format/preview';
 import { getSessionPath } from '@velto/shared/sessions/paths';
 import { pickSessionFields } from '@velto/shared/sessions/types';
@@ -22,7 +22,7 @@ export function managedToSession(
     summaryOf(session),
     {
       id,
-      preview: preview ?? previewOf(session.messages.find(({ role }) => role === 'user')?.content),
+      preview: preview ?? previewOf(session.messages.find((one) => one.role === 'user' && namesChat(one))?.content),
       tokenUsage,
       planCount,
       lastMessageAt,

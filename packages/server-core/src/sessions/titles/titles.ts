@@ -1,4 +1,5 @@
 import type { ContentBadge, Message } from '@velto/core/index';
+import { namesChat } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import { plainWords } from '@velto/shared/sessions/format/preview';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -117,8 +118,10 @@ export class SessionTitles {
     const session = this.#engine.sessions.get(sessionId);
     if (!session) return { success: false, error: 'Session not found' };
     this.#engine.history.ensureLoaded(session);
-    const asked = words ?? session.messages.filter(isQuestion).map(({ content }) => content);
-    const messages = selectSpreadMessages(asked);
+    const questions = session.messages.filter(isQuestion);
+    // A run's words only where the chat has no others.
+    const telling = questions.some(namesChat) ? questions.filter(namesChat) : questions;
+    const messages = selectSpreadMessages(words ?? telling.map(({ content }) => content));
     if (!messages.length) return tellFailure(say('engine.title.noMessages'));
     const reply = session.messages.findLast(({ role, isIntermediate }) => role === 'assistant' && !isIntermediate);
     if (!session.agent && !resolveContext(session).connection) {

@@ -1,7 +1,6 @@
 import { toKeptAttachment, type Message } from '@velto/core/index';
 import { asksTheUser } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
-import type { AgentAttachment } from '@velto/shared/agent/backend/types';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import { requirePlaceNotTaken } from '@velto/shared/utils/disk/workspace-presence';
 import { engineError, say } from '@velto/shared/i18n/say';
@@ -105,13 +104,13 @@ export class Inbox {
    * A message of another agent, or the end of a flow. The agent would else take it for the user's yes to its plan, or
    * for their answer.
    */
-  async report(session: ManagedSession, message: string, attachments?: AgentAttachment[]): Promise<void> {
+  async report(session: ManagedSession, request: Omit<SendRequest, 'onAck' | 'options'>): Promise<void> {
     const { history } = this.#engine;
     await history.readAhead(session);
     history.ensureLoaded(session);
     const last = besidesCommands(session.messages).findLast((other) => other.role === 'user' || asksTheUser(other));
     const options = last && asksTheUser(last) ? { context: STILL_UNANSWERED } : undefined;
-    return this.resume(session, { message, attachments, options });
+    return this.resume(session, { ...request, options });
   }
 
   async #addToTurnOrQueue(session: ManagedSession, send: QueuedSend, onAck: SendRequest['onAck']): Promise<void> {

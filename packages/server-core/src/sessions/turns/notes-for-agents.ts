@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { asksTheUser } from '@velto/core/message-rules';
+import { asksTheUser, isFromUser } from '@velto/core/message-rules';
 import { briefing } from '@velto/shared/colleagues/briefings';
 import { readColleague } from '@velto/shared/colleagues/storage';
 import { existsSync } from 'node:fs';
@@ -42,6 +42,8 @@ export const tellUnanswered = (texts: string[]): string =>
 /** An agent that waits for a permission takes the end of the application for a no. */
 const NOT_REFUSED =
   'Your last turn was cut off by the end of the application, and not by the user. Where a call there reads as if they had refused it, they had not answered.';
+
+const NOT_USERS = 'Not from the user, but from another agent or a run:\n';
 
 interface Unanswered {
   note?: string;
@@ -86,12 +88,14 @@ function earlierTries(message: Message, earlier: Message[]): Message[] {
 
 async function besidesHeld(sent: Message[], message: Message, agent: SessionAgent): Promise<Unanswered> {
   if (sent.length === 0) return {};
-  const written = sent.map((one) => ({ text: one.content, writtenAt: one.timestamp, whole: textWithFiles(one) }));
+  const written = sent.map((one) => {
+    const whole = textWithFiles(one);
+    return { text: one.content, writtenAt: one.timestamp, whole, told: isFromUser(one) ? whole : NOT_USERS + whole };
+  });
   const held = (await agent.findHeldMessages?.(written)) ?? new Set();
   const own = textWithFiles(message);
   const isHeld = written.some((one) => one.whole === own && held.has(one));
-  const unheard = new Set(written.filter((one) => !held.has(one)).map(({ whole }) => whole));
-  unheard.delete(own);
+  const unheard = new Set(written.filter((one) => !held.has(one) && one.whole !== own).map(({ told }) => told));
   return { isHeld, ...(unheard.size > 0 && { note: tellUnanswered([...unheard]) }) };
 }
 

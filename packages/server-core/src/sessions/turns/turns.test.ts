@@ -176,6 +176,7 @@ it('gives waiting messages back when the user stops, and keeps what was said', a
   const turn = engine.ask(id, 'Talk');
   await engine.heard('tool_start', id);
   await engine.ask(id, 'And then?');
+  await engine.manager.askForRun(id, 'The flow has ended');
   await engine.manager.cancelProcessing(id);
   await turn;
   const interrupted = await engine.heard('interrupted', id);
@@ -184,6 +185,7 @@ it('gives waiting messages back when the user stops, and keeps what was said', a
     'user: Talk',
     'assistant: I was ',
     'tool: Running Bash...',
+    'user: The flow has ended',
     'info: Response interrupted',
   ]);
   expect(engine.agents[0]!.calls).toContain('forceAbort user_stop');

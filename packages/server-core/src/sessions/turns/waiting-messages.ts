@@ -1,4 +1,5 @@
 import type { SessionParts } from '../agents/session-parts.ts';
+import { isFromUser } from '@velto/core/message-rules';
 import { monotonic, endWaiting } from '../records/message-records.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
 
@@ -56,8 +57,13 @@ export function passOnWaiting(engine: SessionParts, session: ManagedSession): vo
   for (const send of session.messageQueue.splice(0)) void endWait(engine, session, send, 'accepted');
 }
 
+/** For the user, who gets the texts back. What others have sent stays in the chat, and the next turn tells the agent. */
 export function dropQueue(engine: SessionParts, session: ManagedSession): string[] {
-  const queued = session.messageQueue.splice(0);
+  const [queued = [], fromOthers = []] = [true, false].map((own) =>
+    session.messageQueue.filter((send) => isFromUser(send) === own),
+  );
+  session.messageQueue = [];
+  for (const send of fromOthers) void endWait(engine, session, send, 'accepted');
   const ids = new Set(queued.map(({ messageId }) => messageId));
   if (queued.length) session.messages = session.messages.filter(({ id }) => !ids.has(id));
   const texts = queued.filter(({ options }) => !options?.hidden).map(({ message }) => message);

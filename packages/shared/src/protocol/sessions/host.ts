@@ -38,8 +38,11 @@ export interface SessionHost {
     options?: CreateSessionOptions,
     behaviour?: { emitCreatedEvent?: boolean },
   ): Promise<Session>;
-  /** Settles when the turn has ended; a late failure must not settle a step twice. */
-  sendMessage(sessionId: string, message: string): Promise<void>;
+  /**
+   * Sends the words of a run, which are not the user's. Settles when the turn has ended; a late failure must not settle a
+   * step twice.
+   */
+  askForRun(sessionId: string, message: string): Promise<void>;
   cancelProcessing(sessionId: string, silent?: boolean): Promise<void>;
   deleteSession(sessionId: string): Promise<void>;
   /** Its work is done: its agent's process may go, and takes no place among those that are kept. */

@@ -1,4 +1,5 @@
 import type { StoredMessage } from '@velto/core/index';
+import { namesChat } from '@velto/core/message-rules';
 import { MENTION_PATTERNS } from '../../mentions/index.ts';
 
 const MAX_PREVIEW_LENGTH = 150;
@@ -11,7 +12,7 @@ const REMOVED = [/<[^>]+>/g, ...Object.values(MENTION_PATTERNS)];
 
 /** The start of the first user message, without markup and mentions. */
 export function extractPreview(messages: readonly StoredMessage[]): string | undefined {
-  return previewOf(messages.find((message) => message.type === 'user')?.content);
+  return previewOf(messages.find((message) => message.type === 'user' && namesChat(message))?.content);
 }
 
 export function previewOf(content: string | undefined): string | undefined {

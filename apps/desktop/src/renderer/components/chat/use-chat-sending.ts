@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { isFromUser } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import { isAnswerNotice } from '@velto/ui';
 import { useStore } from 'jotai';
@@ -44,7 +45,8 @@ export function useChatSending(
   const stop = () => {
     if (!isProcessing) return;
     const start = findTurnStart(messages);
-    const words = start?.role === 'user' && !isAnswerNotice(start, messages) && getOwnWords(start.content);
+    const isOwn = start?.role === 'user' && isFromUser(start) && !isAnswerNotice(start, messages);
+    const words = isOwn && getOwnWords(start.content);
     if (words) shell.giveBackInput(id, words);
     const seen = messages.findLast(({ role }) => role === 'user');
     // The agent works on, which nobody expects who has pressed Stop and left.

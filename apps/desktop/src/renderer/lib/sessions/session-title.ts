@@ -1,4 +1,5 @@
 import type { Message } from '@velto/core/index';
+import { namesChat } from '@velto/core/message-rules';
 import { i18n } from '@velto/shared/i18n/instance';
 import { MENTIONED_PATH } from '@velto/shared/mentions/index';
 import { startOfMessage } from '@velto/shared/sessions/format/preview';
@@ -12,7 +13,7 @@ const LONGEST_NAME = 1000;
 interface Titled {
   name?: string;
   preview?: string;
-  messages?: readonly Pick<Message, 'role' | 'content'>[];
+  messages?: readonly Pick<Message, 'role' | 'content' | 'purpose'>[];
 }
 
 /** Stands as the name that its chip shows. A preview may end in the middle of one. */
@@ -32,7 +33,8 @@ const startOf = (text: string, length: number): string => text.slice(0, length).
 const lowerScheme = (title: string): string =>
   title.replace(/^(?:https?|mailto|file|ftp):/i, (scheme) => scheme.toLowerCase());
 
-const firstQuestion = ({ messages }: Titled) => messages?.find(({ role }) => role === 'user')?.content;
+const firstQuestion = ({ messages }: Titled) =>
+  messages?.find((message) => message.role === 'user' && namesChat(message))?.content;
 
 /** The name, else the start of the first message, else `fallback`. */
 export function getSessionTitle(session: Titled, fallback?: string): string {

@@ -1,4 +1,4 @@
-import type { ContentBadge, Message } from '@velto/core/index';
+import type { ContentBadge, Message, MessagePurpose } from '@velto/core/index';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { cn, Spinner, UserMessageBubble } from '@velto/ui';
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
@@ -45,6 +45,12 @@ function InfoLine({ message }: { message: Message }) {
   );
 }
 
+const AUTHORS: Partial<Record<MessagePurpose, string>> = {
+  run: 'chat.fromRun',
+  automation: 'chat.fromAutomation',
+  agent: 'chat.fromAgent',
+};
+
 /** Older files have none for the heading above what the user added to an accepted plan. */
 const badgesOf = ({ purpose, content, badges = [] }: Message): ContentBadge[] =>
   purpose ? badges : [...(readPlanApproval(content)?.badges ?? []), ...badges];
@@ -52,6 +58,7 @@ const badgesOf = ({ purpose, content, badges = [] }: Message): ContentBadge[] =>
 export const MessageBubble = memo(function MessageBubble(props: MessageBubbleProps) {
   const { message, sessionId, onOpenFile, onOpenUrl, onRetry, compactMode } = props;
   const { t } = useTranslation();
+  const authorKey = message.purpose && AUTHORS[message.purpose];
   switch (message.role) {
     case 'user':
       return (
@@ -59,6 +66,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
           content={message.content}
           attachments={message.attachments}
           badges={badgesOf(message)}
+          author={authorKey && t(authorKey)}
           isPending={message.isPending && !message.isUnsent}
           isRevealed={props.isRevealed}
           isQueued={message.isQueued}
