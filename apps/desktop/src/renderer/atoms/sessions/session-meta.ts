@@ -15,6 +15,8 @@ const COPIED_FIELDS = [
   'tokenUsage',
 ] as const satisfies readonly (keyof Session)[];
 
+const PREVIEW_LENGTH = 200;
+
 /** What lists know of a session: everything but its messages. */
 export type SessionMeta = Pick<Session, 'id' | 'workspaceId'> &
   Partial<Pick<Session, (typeof COPIED_FIELDS)[number] | 'messageCount' | 'lastFinalMessageId'>>;
@@ -45,6 +47,9 @@ export function extractSessionMeta(session: Session): SessionMeta {
   if (lastRole) meta.lastMessageRole = lastRole;
   const lastAsked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   if (lastAsked) meta.awaitsUser = isOpenRequest(lastAsked);
+  // Also of a chat that another window has begun since.
+  const firstText = messages.find(({ role }) => role === 'user')?.content;
+  if (!session.preview && firstText) meta.preview = firstText.slice(0, PREVIEW_LENGTH);
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;
   return meta as unknown as SessionMeta;

@@ -45,6 +45,15 @@ it('still counts the earlier messages of a chat that goes on unopened', () => {
   expect(store.get(atoms.sessionMetaMapAtom).get('s1')).toMatchObject({ messageCount: 40, lastFinalMessageId: 'old' });
 });
 
+it('lists a chat that another window has begun with its first words', () => {
+  store.set(atoms.initializeSessionsAtom, [session('s1'), session('s2', [], { preview: 'Earlier' })]);
+  const update = (known: Session | null) =>
+    known && { ...known, messages: [message('Mend the build', { role: 'user' })] };
+  for (const sessionId of ['s1', 's2']) store.set(atoms.updateSessionAtom, { sessionId, update });
+  const previews = [...store.get(atoms.sessionMetaMapAtom).values()].map(({ preview }) => preview);
+  expect(previews).toEqual(['Mend the build', 'Earlier']);
+});
+
 describe('loading messages', () => {
   it('asks once for all who wait, and not again', async () => {
     store.set(atoms.initializeSessionsAtom, [session('s1', [], { name: 'local' })]);

@@ -60,7 +60,7 @@ describe('sending a message', () => {
     const [message] = read().messages;
     expect(message).toMatchObject({ role: 'user', content: 'hello', isPending: true });
     expect(message!.isQueued).toBeFalsy();
-    expect(read()).toMatchObject({ isProcessing: true, preview: 'hello' });
+    expect(read()).toMatchObject({ isProcessing: true });
     expect(sendMessage.mock.calls[0]![4]).toMatchObject({ optimisticMessageId: message!.id, messageId: message!.id });
     await sent;
   });

@@ -39,7 +39,6 @@ interface OutgoingMessage {
   badges?: ContentBadge[];
 }
 
-const PREVIEW_LENGTH = 200;
 const newMessage = (role: Message['role'], content: string, said?: Said): Message => ({
   id: generateMessageId(),
   role,
@@ -208,7 +207,6 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
       ...(hasContent && {
         isProcessing: true,
         lastMessageAt: optimistic.timestamp,
-        preview: session.preview || text.slice(0, PREVIEW_LENGTH),
       }),
     }));
     if (!hasContent) return true;
