@@ -298,6 +298,21 @@ it('tells of a cut answer also where the agent had gone on by itself', async () 
   expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Response interrupted']);
 });
 
+it('tells once that an agent goes on, also when its first try is cut off before a word', async () => {
+  const id = await begin(echo);
+  await engine.ask(id, 'one');
+  const agent = engine.agents[0]!;
+  const tries = [[], [{ type: 'text_complete', text: 'Both are back' }]] as AgentEvent[][];
+  agent.hasUnpromptedTurn = () => tries.length > 0;
+  agent.followUnpromptedTurn = async function* () {
+    yield* tries.shift()!;
+  };
+  agent.onBackgroundEvent!({ type: 'unprompted_turn' });
+  await vi.waitFor(async () =>
+    expect((await texts(id)).slice(2)).toEqual(['Continuing after background work', 'Both are back']),
+  );
+});
+
 it.each([
   ['on a canvas', { hidden: true }],
   ['in a step of a task', { taskSlug: 'survey', taskNodeId: 'ask' }],

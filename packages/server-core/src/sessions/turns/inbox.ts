@@ -199,8 +199,12 @@ export class Inbox {
     const turn = turns.start(session, { message: '', options: { hidden: true } });
     turn.isUnprompted = true;
     await history.tellWhenSaved(session, () => {
-      const message = createNotice(say('engine.notice.afterBackgroundWork'), { statusType: 'unprompted_turn' });
-      session.messages.push(message);
+      // A plan or question can cut such a turn off before its first word, and the next one takes its place.
+      const last = session.messages.at(-1);
+      const isSaid = last?.statusType === 'unprompted_turn';
+      const notice = { statusType: 'unprompted_turn' };
+      const message = isSaid ? last : createNotice(say('engine.notice.afterBackgroundWork'), notice);
+      if (!isSaid) session.messages.push(message);
       events.emit(session, 'turn_started', { message });
     });
     await this.#runUnattended(session, turn);
