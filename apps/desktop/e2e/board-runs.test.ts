@@ -64,6 +64,18 @@ test('a step that waits for approval is marked on the board instead of run again
   await mark.waitFor({ state: 'detached' });
 });
 
+test('a step that has to be done again says why it asks for approval once more', async () => {
+  const { page } = desktop;
+  desktop.answer({ text: 'Written.' }, { text: 'VERDICT: FAIL — The date is missing' });
+  await startTask('checked', { approval: true });
+  await button(page, 'Approve').click();
+  await page.getByRole('dialog').getByText('The date is missing').waitFor();
+  desktop.answer({ text: 'Written, with its date.' }, { text: 'VERDICT: PASS' });
+  await button(page, 'Approve').click();
+  await latestRun().getByText('Done').waitFor();
+  await button(page.getByRole('dialog'), 'Close').click();
+});
+
 test("a step's plan waits on the board until it is approved there", async () => {
   const { page, home } = desktop;
   const planPath = join(home.path, 'plan.md');

@@ -92,10 +92,12 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
 export function RunOverview(props: RunProps) {
   const run = useTaskRun(props);
   const { results } = run;
+  // Also while the steps run again: a second request to approve one would look as if the first answer were lost.
+  const isJudged = statusOf(run) === 'failed' || results?.verdict?.result === 'fail';
   return (
     <>
       <RunControls {...props} run={run} />
-      {results && statusOf(run) === 'failed' && <LatestVerdict results={results} />}
+      {results && isJudged && <LatestVerdict results={results} />}
       {results?.nodes.map(
         ({ id, title, failure, said }) =>
           failure && (
