@@ -185,10 +185,8 @@ test('a link to a page shows it in the window as any browser does, where it can 
   await button(dialog, 'Close').click();
 });
 
-test('what the assistant lays out comes into view', async () => {
+test('what the assistant lays out comes into view, also from within a chat', async () => {
   const { page } = desktop;
-  await page.locator('[data-air-plane]').focus();
-  await page.keyboard.press('Escape');
   await button(page, 'Assistant').click();
   desktop.answer(call('mcp__session__build_process', { steps: [{ id: 'a', prompt: 'Collect the figures' }] }));
   const assistant = page.getByRole('region', { name: 'Assistant' });

@@ -150,15 +150,17 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
       const card = cardsByBlock(store.get(atoms.cards)).get(blockId);
       if (card) void reveal(card.id, READABLE_ZOOM);
     },
-    /** For blocks that the user has asked a panel for. Whoever is in a chat or writes a prompt stays there. */
+    /** For blocks that the user has asked a panel for. Whoever writes in a chat or a prompt meanwhile stays there. */
     showNewBlocks(blockIds: readonly string[]): void {
       const holders = cardsByBlock(store.get(atoms.cards));
       const boxes = blockIds.flatMap((id) => boxOf(holders.get(id)?.id ?? '') ?? []);
       const bounds = boundsOf(boxes);
       const area = besidePanel();
-      if (!bounds || !hasRoomBesidePanel() || store.get(atoms.zoomedId) || store.get(atoms.editingId)) return;
+      const isInChat = store.get(atoms.zoomedId) && planeElement()?.contains(document.activeElement);
+      if (!bounds || !hasRoomBesidePanel() || isInChat || store.get(atoms.editingId)) return;
       const { x, y, zoom } = camera.getViewport();
       if (isInView(bounds, area, { x: x - area.x, y, zoom })) return;
+      store.set(atoms.zoomedId, undefined);
       const target = fitting(grown(bounds, OVERVIEW_MARGIN), area);
       void fly({ ...target, x: target.x + area.x });
     },
