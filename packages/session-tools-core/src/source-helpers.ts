@@ -65,8 +65,12 @@ export function receiversOf({ type, mcp, api }: Pick<ToolSourceConfig, 'type' | 
   return ((type === 'mcp' ? [mcp?.url] : ofApi()) ?? []).filter((address) => typeof address === 'string');
 }
 
+/** Of a local server, those that have no value in its file. */
+const variablesOf = ({ transport, env = {} }: NonNullable<Connections['mcp']>) =>
+  transport === 'stdio' ? Object.keys(env).filter((name) => !env[name]) : undefined;
+
 export const getEffectiveHeaderNames = (source: Connections, requestedHeaderNames?: string[]): string[] | undefined =>
-  requestedHeaderNames ?? source.api?.headerNames ?? source.mcp?.headerNames;
+  requestedHeaderNames ?? source.api?.headerNames ?? (source.mcp && variablesOf(source.mcp)) ?? source.mcp?.headerNames;
 
 export const detectCredentialMode = (
   source: Connections,

@@ -33,8 +33,9 @@ const events: SessionEvent[] = [];
 /** What the model does at its next requests; after that it says "Done.". */
 const script: ScriptedTurn[] = [];
 
-/** Quotes the key that it gets, and never answers at "/silent". */
+/** Quotes the key that it gets, which it needs at "/status", and never answers at "/silent". */
 const service = createServer((request, response) => {
+  if (request.url === '/status' && request.headers['x-key'] !== API_KEY) response.statusCode = 401;
   if (request.url !== '/silent')
     response.end(`key: ${request.headers['x-key'] === API_KEY} ${request.headers['x-key']}`);
 });
@@ -163,19 +164,37 @@ describe('a chat with sources', () => {
     expect(JSON.stringify(body.messages).split('<sources>').at(-1)).toContain('tracker (needs auth)');
   });
 
-  it('takes a typed key once and sends it', async () => {
-    addSource('weather', { type: 'api', api: { baseUrl: serviceUrl(), authType: 'header', headerName: 'X-Key' } });
-    const prompt = call('session__source_credential_prompt', { sourceSlug: 'weather', mode: 'header' });
-    const card = cardOf(await turn(say('Connect another'), [prompt]));
-    const answer = () =>
-      invoke('sessions:respondToCredential', chat, card, { type: 'credential', cancelled: false, value: API_KEY });
+  const askForKey = async (sourceSlug: string) =>
+    cardOf(
+      await turn(say('Connect another'), [call('session__source_credential_prompt', { sourceSlug, mode: 'header' })]),
+    );
+  const respond = (card: string | undefined, typed: object) =>
+    invoke('sessions:respondToCredential', chat, card, { type: 'credential', cancelled: false, ...typed });
+
+  it('tells of a mistyped key at once, takes the right one once and sends it', async () => {
+    const testEndpoint = { method: 'GET', path: '/status' };
+    const api = { baseUrl: serviceUrl(), authType: 'header', headerName: 'X-Key', testEndpoint };
+    addSource('weather', { type: 'api', api });
+    const mistyped = await askForKey('weather');
+    const [told] = await turn(() => respond(mistyped, { value: 'mistyped' }));
+    expect(told?.content).toBe('Authentication failed for weather: The service refused the credentials.');
+    const card = await askForKey('weather');
+    const answer = () => respond(card, { value: API_KEY });
     const messages = await turn(answer, [call('weather__api_weather', { path: '/now', method: 'GET' })]);
     expect(results(messages).join()).toContain('key: true [REDACTED]');
     expect(await answer()).toBe(false);
   });
 
-  const typeKey = (requestId?: string) =>
-    invoke('sessions:respondToCredential', chat, requestId, { type: 'credential', cancelled: false, value: API_KEY });
+  it('gives a local server the keys that were typed for it', async () => {
+    const mcp = { transport: 'stdio', command: process.execPath, args: [LOCAL_SERVER], env: { NOTES_TOKEN: '' } };
+    addSource('notes', { type: 'mcp', mcp });
+    const card = await askForKey('notes');
+    const messages = await turn(() => respond(card, { headers: { NOTES_TOKEN: LOCAL_TOKEN } }), [call('notes__env')]);
+    // It stands there for what is struck out.
+    expect(results(messages).join()).toContain('"NOTES_TOKEN":"[REDACTED]"');
+  });
+
+  const typeKey = (requestId?: string) => respond(requestId, { value: API_KEY });
   const openBrowser = (authRequestId?: string) =>
     expect(
       invoke('oauth:start', { sourceSlug: 'moved', sessionId: chat, authRequestId, callbackUrl: 'http://127.0.0.1:1' }),

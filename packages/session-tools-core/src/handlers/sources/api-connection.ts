@@ -1,12 +1,12 @@
 import { errorText } from '../../response.ts';
 import type { ToolApiConfig } from '../../source-config.ts';
-import type { HttpRequest } from '../../source-services.ts';
-import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
+import type { HttpRequest, SourceServices } from '../../source-services.ts';
+import type { ToolSourceConfig } from '../../types.ts';
 import { failed, parseFields, passed, usableToken, withoutToken, type ConnectionResult } from './connection.ts';
 
 const TIME_LIMIT_MS = 10_000;
 
-export async function testApiConnection(context: SessionToolContext, config: ToolSourceConfig) {
+export async function testApiConnection(context: SourceServices, config: ToolSourceConfig) {
   const { api, isAuthenticated } = config;
   if (!api?.baseUrl) return failed('No base URL', '✗ No API base URL configured');
   const path = api.testEndpoint?.path;
@@ -16,7 +16,7 @@ export async function testApiConnection(context: SessionToolContext, config: Too
   return token ? testWithToken(context, api, url, token) : testPlain(context, api, url, Boolean(isAuthenticated));
 }
 
-async function statusOf(context: SessionToolContext, url: string, request: HttpRequest): Promise<number> {
+async function statusOf(context: SourceServices, url: string, request: HttpRequest): Promise<number> {
   const response = await context.sendApiRequest(url, request);
   await response.body?.cancel();
   return response.status;
@@ -60,7 +60,7 @@ function buildRequest(
   };
 }
 
-async function testWithToken(context: SessionToolContext, api: ToolApiConfig, url: string, token: string) {
+async function testWithToken(context: SourceServices, api: ToolApiConfig, url: string, token: string) {
   const credential = credentialHeaders(api, token);
   if (!credential) {
     const error = `Expected JSON token like {"${api.headerNames?.[0] || 'Header'}": "value"} but got non-JSON string`;
@@ -71,11 +71,10 @@ async function testWithToken(context: SessionToolContext, api: ToolApiConfig, ur
     const status = await statusOf(context, api.authType === 'query' ? url + query : url, buildRequest(api, credential));
     if (isOk(status)) return passed('✓ API connection successful (authenticated)', `  Status: ${status}`);
     if (!isRefusal(status)) return unexpected(status, api);
-    return failed(
-      `Auth failed: ${status}`,
-      `✗ API returned ${status} (credentials invalid or expired)`,
-      '  Re-authenticate the source to refresh credentials',
-    );
+    const advice = '  Re-authenticate the source to refresh credentials';
+    const finding = `✗ API returned ${status} (credentials invalid or expired)`;
+    // A good key may lack the right to this one address.
+    return { ...failed(`Auth failed: ${status}`, finding, advice), isRefused: status === 401 };
   } catch (error) {
     const message = withoutToken(errorText(error), token);
     const timedOut = message.includes('abort') ? ['  Request timed out after 10 seconds'] : [];
@@ -83,7 +82,7 @@ async function testWithToken(context: SessionToolContext, api: ToolApiConfig, ur
   }
 }
 
-async function testPlain(context: SessionToolContext, api: ToolApiConfig, url: string, isAuthenticated: boolean) {
+async function testPlain(context: SourceServices, api: ToolApiConfig, url: string, isAuthenticated: boolean) {
   const signal = AbortSignal.timeout(TIME_LIMIT_MS);
   const ask = (method: string) => statusOf(context, url, { method, headers: {}, signal }).catch(() => undefined);
   const method = api.testEndpoint?.method;

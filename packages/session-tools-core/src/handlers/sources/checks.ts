@@ -75,9 +75,12 @@ function signInAdvice({ type, provider = '', mcp, api }: ToolSourceConfig): stri
   return authType && authType !== 'none' ? 'source_credential_prompt to enter credentials' : undefined;
 }
 
+export const lacksSignIn = (config: ToolSourceConfig): boolean =>
+  !config.isAuthenticated && signInAdvice(config) !== undefined;
+
 /** The source was signed out, or its token was refused, and nobody has signed in since. */
 export const awaitsSignIn = (config: ToolSourceConfig): boolean =>
-  config.connectionStatus === 'needs_auth' && !config.isAuthenticated && signInAdvice(config) !== undefined;
+  config.connectionStatus === 'needs_auth' && lacksSignIn(config);
 
 export async function checkAuthStatus(
   { credentialManager }: SessionToolContext,

@@ -1,17 +1,20 @@
-import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
+import type { SourceServices } from '../../source-services.ts';
+import type { ToolSourceConfig } from '../../types.ts';
 
 /** With neither `success` nor `error` the service answered, but not as hoped. */
 export interface ConnectionResult {
   lines: string[];
   success?: boolean;
   error?: string;
+  /** The service answered that it wants another key, or one at all. */
+  isRefused?: boolean;
 }
 
 export const passed = (...lines: string[]): ConnectionResult => ({ lines, success: true });
 export const failed = (error: string, ...lines: string[]): ConnectionResult => ({ lines, error });
 
 /** A credential that cannot be read is left out of the test. */
-export async function usableToken({ credentialManager }: SessionToolContext, config: ToolSourceConfig) {
+export async function usableToken({ credentialManager }: SourceServices, config: ToolSourceConfig) {
   try {
     return (await credentialManager.getToken({ config })) ?? (await credentialManager.refresh({ config }));
   } catch {

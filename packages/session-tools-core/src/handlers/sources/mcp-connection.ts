@@ -1,14 +1,11 @@
-import type { McpCheck } from '../../source-services.ts';
-import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
+import type { McpCheck, SourceServices } from '../../source-services.ts';
+import type { ToolSourceConfig } from '../../types.ts';
 import { failed, parseFields, passed, usableToken, withoutToken, type ConnectionResult } from './connection.ts';
 
 const NAMED_TOOLS = 5;
 const MAX_ERROR_LENGTH = 2_000;
 
-export async function testMcpConnection(
-  context: SessionToolContext,
-  config: ToolSourceConfig,
-): Promise<ConnectionResult> {
+export async function testMcpConnection(context: SourceServices, config: ToolSourceConfig): Promise<ConnectionResult> {
   const { transport, command, url } = config.mcp ?? {};
   if (transport !== 'stdio') {
     const missing = 'No MCP URL or command configured';
@@ -34,7 +31,13 @@ const describeServer = ({ toolCount, serverName, serverVersion }: McpCheck, tool
   ...(serverName ? [`  Server: ${serverName} v${serverVersion || 'unknown'}`] : []),
 ];
 
-async function testRemote(context: SessionToolContext, config: ToolSourceConfig, url: string) {
+const SIGN_IN_ADVICE = {
+  oauth: ['  Use source_oauth_trigger to authenticate'],
+  bearer: [],
+  none: ['  Set "authType" in config.json: "oauth" for a sign-in, "bearer" for a token'],
+};
+
+async function testRemote(context: SourceServices, config: ToolSourceConfig, url: string) {
   const { authType, headers, headerNames = [] } = config.mcp ?? {};
   // Sessions send a stored token also where the source names no kind of sign-in.
   const usesToken = authType !== 'none';
@@ -45,8 +48,8 @@ async function testRemote(context: SessionToolContext, config: ToolSourceConfig,
   const testing = `ℹ Testing MCP server: ${url}`;
   if (check.success) return passed(testing, '✓ MCP server connected', ...describeServer(check));
   if (check.needsAuth) {
-    const advice = authType === 'oauth' ? ['  Use source_oauth_trigger to authenticate'] : [];
-    return passed(testing, '⚠ MCP server requires authentication', ...advice);
+    const advice = headerNames.length > 0 ? [] : SIGN_IN_ADVICE[authType ?? 'none'];
+    return { ...passed(testing, '⚠ MCP server requires authentication', ...advice), isRefused: true };
   }
   const error = withoutToken(check.error || 'MCP connection failed', token).slice(0, MAX_ERROR_LENGTH);
   return failed(error, testing, `✗ ${error}`);

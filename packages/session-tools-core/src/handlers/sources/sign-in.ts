@@ -143,13 +143,21 @@ export const CredentialPromptSchema = z.object({
     .describe("Labels of the form's fields"),
   description: z.string().optional().describe('Why the credential is needed'),
   hint: z.string().optional().describe('Where the user finds it'),
-  headerNames: z.array(z.string()).optional().describe('For several headers: their names, one field for each'),
+  headerNames: z
+    .array(z.string())
+    .optional()
+    .describe('For several headers: their names, one field for each. For a local server: variables of its "env"'),
   passwordRequired: z.boolean().optional().describe('For "basic": whether a password is needed too'),
 });
+
+const NO_VARIABLE =
+  'A local server gets its secrets as environment variables. Add them to "env" in config.json with empty values, and retry.';
 
 export const handleCredentialPrompt = forSource(
   async (context, config, args: z.output<typeof CredentialPromptSchema>) => {
     const { mode: asked, labels, description, hint, headerNames, passwordRequired } = args;
+    const names = getEffectiveHeaderNames(config, headerNames);
+    if (config.mcp?.transport === 'stdio' && !names?.length) return errorResponse(NO_VARIABLE);
     const mode = detectCredentialMode(config, asked, headerNames);
     if (passwordRequired !== undefined && mode !== 'basic') {
       return errorResponse(
@@ -163,7 +171,7 @@ export const handleCredentialPrompt = forSource(
       hint,
       passwordRequired,
       headerName: config.api?.headerName,
-      headerNames: getEffectiveHeaderNames(config, headerNames),
+      headerNames: names,
     });
   },
 );

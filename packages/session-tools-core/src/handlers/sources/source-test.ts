@@ -5,7 +5,7 @@ import type { SessionToolContext, ToolSourceConfig } from '../../types.ts';
 import { validateJsonFileHasFields, validateSourceConfigBasic } from '../../validation.ts';
 import { sourceSlug } from '../fields.ts';
 import { testApiConnection } from './api-connection.ts';
-import { awaitsSignIn, checkAuthStatus, checkCompleteness, checkIcon, type Section } from './checks.ts';
+import { awaitsSignIn, checkAuthStatus, checkCompleteness, checkIcon, lacksSignIn, type Section } from './checks.ts';
 import { failed, passed, type ConnectionResult } from './connection.ts';
 import { testMcpConnection } from './mcp-connection.ts';
 
@@ -58,7 +58,8 @@ function record(context: SessionToolContext, slug: string, { success, error }: C
   return ['', '_Config updated with test results._', ...(enable ? ['✓ Source auto-enabled in config'] : [])];
 }
 
-async function activate(context: SessionToolContext, slug: string, wasDisabled: boolean): Promise<Section> {
+async function activate(context: SessionToolContext, config: ToolSourceConfig, wasDisabled: boolean): Promise<Section> {
+  if (lacksSignIn(config)) return { lines: ['ℹ The source joins this session as soon as the user has signed in.'] };
   if (!context.activateSourceInSession) {
     const note =
       'ℹ Config updated. Restart session to load tools (mid-session activation not available in this backend).';
@@ -69,7 +70,7 @@ async function activate(context: SessionToolContext, slug: string, wasDisabled: 
     hasWarning: true,
   });
   try {
-    const activation = await context.activateSourceInSession(slug);
+    const activation = await context.activateSourceInSession(config.slug);
     if (!activation.ok) return warn(`failed: ${activation.reason || 'unknown error'}`);
     if (activation.availability === 'now') return { lines: ['✓ Source is active in this session'] };
     return { lines: ['✓ Source activated — the current turn will auto-restart with tools available'] };
@@ -114,7 +115,7 @@ export async function handleSourceTest(
   const wasDisabled = config.enabled === false;
   const recorded = record(context, slug, connection, activates && wasDisabled);
   const activation = activates
-    ? await activate(context, slug, wasDisabled)
+    ? await activate(context, config, wasDisabled)
     : { lines: wantsActivation ? [SKIPPED] : [] };
 
   const hasWarnings = [...Object.values(sections), activation].some(({ hasWarning }) => hasWarning);

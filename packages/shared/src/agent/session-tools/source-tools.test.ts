@@ -34,10 +34,11 @@ async function run(tool: string, config: object, args = {}) {
 }
 
 const api = (fields = {}) => ({ type: 'api', api: { baseUrl: 'https://shop.test', authType: 'bearer', ...fields } });
+const local = (env: object) => ({ type: 'mcp', mcp: { transport: 'stdio', command: 'notes-server', env } });
 
 it.each([
   [[405, 200], '✓ API endpoint reachable', 'connected'],
-  [[401], '(authentication required)', 'connected'],
+  [[401], 'joins this session as soon as the user has signed in', 'connected'],
   [[404], 'Skipping activation', 'untested'],
   [[], '✗ Cannot reach API endpoint', 'failed'],
 ])('tests an API that answers %j', async (statuses, line, connectionStatus) => {
@@ -77,6 +78,7 @@ it.each([
   ['source_slack_oauth_trigger', { type: 'mcp', provider: 'slack' }, {}, 'only works with API sources'],
   ['source_microsoft_oauth_trigger', { ...api(), provider: 'microsoft' }, {}, 'Cannot determine Microsoft service'],
   ['source_credential_prompt', api(), { mode: 'bearer', passwordRequired: true }, 'only applies to basic auth'],
+  ['source_credential_prompt', local({ PORT: '80' }), { mode: 'bearer' }, 'Add them to "env"'],
 ])('%s refuses and asks nothing (%#)', async (tool, config, args, reason) => {
   expect(await run(tool, config, args)).toEqual({ text: expect.stringContaining(reason), isError: true });
 });
@@ -84,6 +86,7 @@ it.each([
 it.each([
   ['source_slack_oauth_trigger', { ...api(), provider: 'slack' }, { type: 'oauth-slack', service: 'full' }],
   ['source_credential_prompt', api({ headerNames: ['A', 'B'] }), { mode: 'multi-header', headerNames: ['A', 'B'] }],
+  ['source_credential_prompt', local({ PORT: '80', KEY: '' }), { mode: 'multi-header', headerNames: ['KEY'] }],
 ])('%s hands over its request', async (tool, config, request) => {
   expect((await run(tool, config, { mode: 'bearer' })).request).toMatchObject(request);
 });
