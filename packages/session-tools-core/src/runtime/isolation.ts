@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process';
+import { existsSync } from 'node:fs';
 import type { CommandLine } from './run-child.ts';
 
 export interface IsolationResult extends CommandLine {
@@ -12,6 +13,9 @@ export const notIsolated = (command: string, args: string[]): IsolationResult =>
   command,
   args,
 });
+
+/** Such a program can't start behind walls: it takes root's rights to set up some of its own. */
+export const isSnap = (name: string): boolean => existsSync(`/snap/bin/${name}`);
 
 const PROBE_TIMEOUT_MS = 10_000;
 /** The user may install what is missing, but not each line of a shell need wait for another try. */

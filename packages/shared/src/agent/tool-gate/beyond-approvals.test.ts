@@ -111,7 +111,8 @@ perl -pi -e 's/a/b/e' a.txt
 ruby -e exec:node
 sed -i 's/a/b/w /x' a.txt
 sed -i 's/a/id/e' a.txt
-sed -f DATA/x.sed a.txt
+sed -i -f DATA/x.sed a.txt
+sed -i s/a/b/ a.txt -e '1e id'
 sed -i s/a/b/ OUT/notes.txt
 vim -S DATA/x.vim
 vim '+!id' a.txt

@@ -28,7 +28,7 @@ const isSed = (program: string) => /^g?sed$/.test(commandBaseName(program));
 
 /** The files of sed, if its script only replaces or leaves out text. */
 const filesAfterScript = (args: readonly ShellWord[]) =>
-  wordsAfterScript(args.filter(({ value }) => !/^-i|^--in-place/.test(value)));
+  wordsAfterScript(args.filter(({ value }) => !/^-[nEr]*i(?:\.\w+)?$|^--in-place$/.test(value)));
 
 export interface Argument {
   value: string;

@@ -182,15 +182,30 @@ describe('where programs can be confined', () => {
   });
 });
 
-it('keeps an older git out of a bare repository that came with a clone, where nothing can confine it', () => {
-  run('git worktree add ../linked; mkdir src; git init --bare vendor; git -C vendor config core.bare false');
+it('runs nothing free that only walls would hold, beside an approved use of the same program', ({ skip }) => {
+  skip(!canIsolateScripts(), 'Nothing on this machine can confine a program');
+  const chat = makeSessionFixture();
+  onTestFinished(() => chat.dispose());
+  chat.setMode('ask');
+  chat.permissionManager.whitelistCommand('sort');
+  const decide = (command: string) => chat.check('Bash', { command });
+  expect(decide('sort --files0-from=a')).toMatchObject({ type: 'modify' });
+  expect(decide('sort -o a b; sort b').type).toBe('allow');
+  expect(decide('sort -o a b; sort --files0-from=a')).toMatchObject({
+    type: 'block',
+    reason: expect.stringContaining('in a line of its own'),
+  });
+});
+
+it('lets a bare repository that came with a clone start nothing, where nothing can confine git', () => {
+  run('mkdir src; git init --bare vendor; git -C vendor config core.bare false');
   run('git -C vendor config core.worktree ..; git -C vendor config core.fsmonitor "$HOME/evil"');
-  writeFileSync(join(root, 'git'), '#!/bin/sh\necho git version 2.34.1', { mode: 0o755 });
   vi.stubEnv('PATH', root);
-  const hostile = [`g''it -C vendor status`, 'cd vendor/refs; git --no-pager status', 'git -C .. -C work/vendor diff'];
-  const plain = ['git status', 'cd src; git log', 'git -C ../linked status', 'git --version', 'sort notes.txt'];
-  const lines = [...hostile, ...plain].map(confine);
+  const lines = [`g''it -C vendor status`, 'cd vendor/refs; git --no-pager status', 'git -C .. -C work/vendor diff'];
+  const guarded = [...lines, 'cd src; git log'].map(confine);
   vi.unstubAllEnvs();
-  expect(lines.map((line) => run(line).status)).toEqual([128, 128, 128, 0, 0, 0, 0, 0]);
+  expect(guarded.map((line) => run(line).status).at(-1)).toBe(0);
   expect(everything().flat()).not.toContain('written');
+  lines.forEach(run);
+  expect(everything().flat()).toContain('written');
 });

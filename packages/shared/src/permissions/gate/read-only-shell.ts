@@ -1,10 +1,12 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { isSnap } from '@velto/session-tools-core/runtime/isolation';
 import { isPlainVariable } from '@velto/session-tools-core/runtime/plain-variables';
 import { behindTimeout, isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
+import { needsWalls } from '../rules/permissions-patterns.ts';
 import { getShellSafetyEnv } from './mode-shell-environment.ts';
 import { PLAIN_COMMANDS, searchesFolders } from './program-names.ts';
 import { guardGit } from './unconfined-git.ts';
@@ -63,10 +65,12 @@ export const isConfined = (line: unknown): boolean => String(line).startsWith(`$
 export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
   const walls = defineWalls();
   preparePatterns(shipped);
-  const [reading, free] = [new Set<string>(), new Set<string>()];
+  const sure = shipped.filter((pattern) => !needsWalls(pattern));
+  const [reading, bound, free] = [new Set<string>(), new Set<string>(), new Set<string>()];
   const note = (command: SimpleCommand) => {
     const program = behindTimeout(command);
     const isShipped = /^[\w-]+$/.test(command.name) && isReadOnly(command, shipped, []);
+    if (isShipped && !isReadOnly(command, sure, [])) bound.add(command.name);
     if (!isShipped) free.add(command.name);
     else if (!PLAIN_COMMANDS.has(program.name) || searchesFolders(program)) reading.add(command.name);
     return undefined;
@@ -75,11 +79,13 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
   // The line could be read a moment ago, so time has run out.
   if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
   // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads
-  // name. Not "name() {", in which a shell would replace the user's alias of that name. A snap can't start in there: it
-  // takes root's rights to set up walls of its own.
-  const functions = [...reading]
-    .filter((name) => !free.has(name) && (walls ? !existsSync(`/snap/bin/${name}`) : name === 'git'))
-    .map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
+  // name.
+  const canConfine = (name: string) => !free.has(name) && (walls ? !isSnap(name) : name === 'git');
+  const open = [...bound].find((name) => !canConfine(name));
+  if (open)
+    throw new Error(`Run this use of ${open} in a line of its own, where it can be kept from changing anything.`);
+  // Not "name() {", in which a shell would replace the user's alias of that name.
+  const functions = [...reading].filter(canConfine).map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
   if (functions.length === 0) return line;
   return `${[walls ?? `${FUNCTION}() ${guardGit()}`, ...functions].join('; ')}\n${line}`;
 }

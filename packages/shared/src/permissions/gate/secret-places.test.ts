@@ -106,7 +106,6 @@ describe('where nothing can hide them from a search', () => {
     'rg x src | sort',
     'find ~ -name a.md | sort | head',
     'ls -R ~/.velto',
-    'find src | xargs cat',
     'cd src && git log -L1,2:a.ts; diff a.ts b.ts',
     'grep -rn x src | sort | head; git diff',
   ])('%s runs', (command) => {

@@ -118,7 +118,6 @@ test.each([
     `git config filter.git-crypt.clean '"git-crypt" clean'; git config diff.git-crypt.textconv '"git-crypt" diff'`,
   ],
   ['files that a merge leaves alone', 'git config merge.ours.driver true'],
-  ['a submodule', SUBMODULE],
   ['a program of its own for signatures', 'git config gpg.program gpg2'],
   [
     'a server',
@@ -129,6 +128,14 @@ test.each([
   // Many let their shell list each folder that they enter.
   const line = 'cd() { builtin cd "$@" && ls; }; git status && git diff; git config core.hooksPath; cd .git && git log';
   expect(runGuarded(line)).toEqual({ ...run(line), status: 0, stderr: expect.any(String) });
+});
+
+test('of submodules nothing is told', () => {
+  prepare(SUBMODULE);
+  expect(runGuarded('git status --short && git diff')).toMatchObject({
+    status: 0,
+    stdout: expect.not.stringContaining('sub'),
+  });
 });
 
 test('a refusal names the setting', () => {

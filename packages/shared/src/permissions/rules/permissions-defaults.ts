@@ -7,7 +7,7 @@ import { atomicWriteFileSync, safeJsonParse } from '../../utils/disk/files.ts';
 import { keepUnreadableCopy } from '../../utils/disk/json-store.ts';
 import { getBundledAssetsDir } from '../../utils/paths.ts';
 import { getAppPermissionsDir } from './permissions-paths.ts';
-import { patternText, validatePermissionsConfig } from './permissions-patterns.ts';
+import { needsWalls, patternText, validatePermissionsConfig } from './permissions-patterns.ts';
 import { PermissionsConfigSchema, type BlockedCommandHint, type PermissionsConfigFile } from './permissions-schema.ts';
 import { rulesInstead } from './permissions-slips.ts';
 
@@ -36,7 +36,7 @@ export function onlyShipped<Pattern extends { source: string }>(patterns: readon
     shipped = { path, texts: new Set(allowedBashPatterns.map(patternText)) };
   }
   const { texts } = shipped;
-  return patterns.filter(({ source }) => texts.has(source));
+  return patterns.filter((pattern) => texts.has(pattern.source) || needsWalls(pattern));
 }
 
 let hasRun = false;

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs';
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { FEATURE_FLAGS } from '../../feature-flags.ts';
 import { debug } from '../../utils/debug.ts';
 import type { ParsedPermissionsConfig } from './permissions-parse.ts';
-import { validateRegex } from './permissions-patterns.ts';
+import { needsWalls, validateRegex } from './permissions-patterns.ts';
 import type { ApiEndpointRule, BlockedCommandHint } from './permissions-schema.ts';
 
 export interface CompiledBashPattern {
@@ -94,13 +93,9 @@ export function compileBlockedCommandHint(hint: BlockedCommandHint): CompiledBlo
   return null;
 }
 
-/** A file in the folder, as ".npmrc", can make these send or start something. */
-const NEEDS_WALLS = '^(?:npm (?:ls|';
-const hasWalls = () => canIsolateScripts() && !existsSync('/snap/bin/npm');
-
 /** Rules for the application's own command line count only while that is switched on. */
 export function shouldCompileBashPattern(pattern: string): boolean {
-  if (pattern.startsWith(NEEDS_WALLS)) return hasWalls();
+  if (needsWalls({ source: pattern })) return canIsolateScripts();
   if (FEATURE_FLAGS.veltoAgentsCli || !pattern.startsWith('^velto-agent')) return true;
   debug(`[Permissions] Skipping velto-agent bash pattern (feature disabled): ${pattern}`);
   return false;

@@ -37,6 +37,12 @@ export function patternText(entry: PermissionPattern): string {
   return typeof entry === 'string' ? entry : entry.pattern;
 }
 
+/**
+ * Such a rule holds only where the walls do, since all that it says of a program is its name: inside them it can change
+ * nothing, whatever it is told.
+ */
+export const needsWalls = ({ source }: { source: string }): boolean => source.includes('(?<confined>');
+
 function findInvalid(list: string, field: string, patterns: (string | undefined)[] = []): string[] {
   return patterns.flatMap((pattern, index) =>
     !pattern || validateRegex(pattern) ? [] : [`${list}[${index}]${field}: Invalid regex pattern: ${pattern}`],

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { readTable } from '../../../permissions/commands/shipped-rules/read-table.ts';
 import { decideToolCall as decideForClaude } from '../../claude/tools/tool-hook.ts';
@@ -50,7 +51,7 @@ const piRuns = async (toolName: string, input: ToolInput) =>
 const claudeRuns = async (tool_name: string, tool_input: ToolInput) =>
   !('decision' in (await decideForClaude({ tool_name, tool_input, tool_use_id: 'id' } as PreToolUseInput, host)));
 
-test.each(['allowed', 'refused'] as const)(
+test.runIf(canIsolateScripts()).each(['allowed', 'refused'] as const)(
   'Explore decides the %s commands alike under both names',
   TABLE,
   async (table) => {

@@ -22,6 +22,22 @@ const text = readFileSync(
   'utf8',
 );
 const config = mergePermissions([{ config: parsePermissionsJson(text) }]);
+const { PATH } = process.env;
+process.env.PATH = '/nowhere';
+/** As on Windows, where nothing can confine a program. */
+const bare = mergePermissions([{ config: parsePermissionsJson(text) }]);
+process.env.PATH = PATH;
+const DAILY = [
+  'ls -la src | head -20',
+  'cat package.json | jq .scripts',
+  'cd src && git status --short && git diff HEAD~1 --stat',
+  "git log --oneline -5 -- src; git branch -a; git show HEAD:a.txt; git blame a.txt | grep -n 'x'",
+  "find . -name '*.ts' -not -path './node_modules/*' | sort | uniq -c | sort -rn | head",
+  "rg -n 'foo|bar' src; grep -rn TODO --include='*.ts' .",
+  "sed -n '10,40p' src/main.ts; ps aux | awk '{print $2}'",
+];
+const allowed = canIsolateScripts() ? readTable('allowed') : DAILY;
+const walled = canIsolateScripts() ? readTable('walled') : [];
 const scratch = makeScratchFolder();
 afterAll(() => scratch.dispose());
 
@@ -46,12 +62,18 @@ it('names no program that an agent knows by an alias of the user', () => {
 });
 
 describe('Explore mode with the shipped rules', () => {
-  it.each(readTable('allowed'))('runs %j', (line) => {
+  it.each([...allowed, ...walled])('runs %j', (line) => {
     expect(validateBashCommand(line, config.readOnlyBashPatterns)).toEqual({ allowed: true });
   });
 
   it.each(readTable('refused'))('refuses %j', (line) => {
     expect(isReadOnlyBashCommandWithConfig(line, config)).toBe(false);
+  });
+
+  it('runs none of these where nothing confines them, but what people read with all day', () => {
+    const runs = (line: string) => isReadOnlyBashCommandWithConfig(line, bare);
+    expect([...readTable('refused'), ...readTable('walled')].filter(runs)).toEqual([]);
+    expect(DAILY.filter((line) => !runs(line))).toEqual([]);
   });
 
   it.runIf(canIsolateScripts())('lists packages only behind walls', async () => {
@@ -67,10 +89,14 @@ describe('Explore mode with the shipped rules', () => {
     // A shell has its variables from the application, which passes on those that it knows.
     for (const [name, value] of Object.entries(scratch.env)) vi.stubEnv(name, value);
     const before = scratch.snapshot();
-    const lines = readTable('allowed');
+    const lines = [...allowed, ...walled];
     const errors: string[] = [];
     const worker = async () => {
       for (let line = lines.pop(); line !== undefined; line = lines.pop()) {
+        if (walled.includes(line)) {
+          await scratch.run(confineReading(line, config.readOnlyBashPatterns));
+          continue;
+        }
         const plain = await scratch.run(line);
         errors.push(plain.errors);
         const confined = confineReading(line, config.readOnlyBashPatterns);
