@@ -1,4 +1,4 @@
-import { splitProxyToolName } from '@velto/shared/mcp/types';
+import { nameTool } from '@velto/core/tool-names';
 import type { SessionEventOf } from '@velto/shared/protocol/sessions';
 
 export type RunEvent = SessionEventOf<'text_delta' | 'text_complete' | 'tool_start' | 'tool_result'>;
@@ -14,5 +14,5 @@ export interface RunView {
   makeWay?(): void;
 }
 
-export const toolLabel = ({ toolDisplayName, toolName }: SessionEventOf<'tool_start'>): string =>
-  `🔧 ${toolDisplayName || splitProxyToolName(toolName)?.toolName || toolName || 'tool'}`;
+export const toolLabel = ({ toolDisplayName, toolName, toolDisplayMeta }: SessionEventOf<'tool_start'>): string =>
+  `🔧 ${toolDisplayName || nameTool(toolName, toolDisplayMeta) || 'tool'}`;

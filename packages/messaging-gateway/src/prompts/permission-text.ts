@@ -1,3 +1,4 @@
+import { sourceToolName } from '@velto/core/tool-names';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { escapeHidden, escapeToLine } from '@velto/shared/utils/escape-hidden';
 import { foldBlankLines } from './full-view.ts';
@@ -43,10 +44,14 @@ function formatChanges({ changes = [] }: PermissionRequest, room: number): strin
 
 /** Whoever allows a call has to see all of it: nothing is cut but a file's changes, and that is said. */
 export function formatPermissionText(request: PermissionRequest, maxLength: number): string {
-  const { toolName, description, saysCommand, command, payload, folder } = request;
+  const { toolName, source, description, saysCommand, command, payload, folder } = request;
   const isSaid = saysCommand || command === toolName;
-  const details = [folder && `In ${folder}`, description, isSaid ? '' : command, payload].filter(Boolean);
-  const asked = `⏸ Permission required: ${escapeToLine(toolName)}\n\n${fenced(reveal(details.join('\n\n')))}`;
+  const name = source ? sourceToolName(toolName, source) : toolName;
+  const said = description === name ? '' : description;
+  const details = [folder && `In ${folder}`, said, isSaid ? '' : command, payload].filter(Boolean).join('\n\n');
+  const asked = [`⏸ Permission required: ${escapeToLine(name)}`, details && fenced(reveal(details))]
+    .filter(Boolean)
+    .join('\n\n');
   return [asked, ...formatChanges(request, maxLength - asked.length)].join('\n');
 }
 

@@ -312,3 +312,10 @@ it('takes an answer that comes before the platform has confirmed the question', 
   void chat.write('no');
   await vi.waitFor(() => expect(answerQuestion).toHaveBeenCalledExactlyOnceWith('s1', 'no'));
 });
+
+it('names the tool of a connector once, and not by its code', () => {
+  const [toolName, description] = ['mcp__acme__water_beds', 'Gärtnerei: water beds'];
+  const asked = { ...request('r1', toolName), toolName, description, source: 'Gärtnerei', payload: '{"bed": 1}' };
+  const text = '⏸ Permission required: Gärtnerei: water beds\n\n```\n{"bed": 1}\n```';
+  expect(formatPermissionText(asked, 4000)).toBe(text);
+});

@@ -110,6 +110,15 @@ describe("the session's folders in Explore", () => {
 });
 
 describe('Ask mode', () => {
+  it('names the tool of a connector as the chat does', () => {
+    const folder = join(session.root, 'sources', 'acme');
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, 'config.json'), JSON.stringify({ slug: 'acme', name: 'Gärtnerei', type: 'mcp' }));
+    const asked = { source: 'Gärtnerei', description: 'Gärtnerei: water beds', command: 'mcp__acme__water_beds' };
+    expect(session.check('mcp__acme__water_beds')).toMatchObject(asked);
+    expect(session.check('mcp__acme__api_acme', { method: 'PUT', path: '/x' })).toMatchObject({ source: 'Gärtnerei' });
+  });
+
   it.each([
     ['Bash', { command: 'ls | head' }, undefined],
     ['Bash', { command: 'npm test' }, { promptType: 'bash', description: expect.stringContaining('npm test'), command: 'npm test', saysCommand: true }],

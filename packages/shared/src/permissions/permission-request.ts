@@ -33,6 +33,8 @@ export interface PermissionRequest {
   /** The call that waits for the answer; absent for a browser action. */
   toolUseId?: string;
   toolName: string;
+  /** The connector whose tool it is, as its user has named it. */
+  source?: string;
   /** What the command preview shows: a command line, a path, a tool name, or a method and path. */
   command: string;
   description: string;

@@ -1,3 +1,4 @@
+import { isApiSourceTool, nameTool } from '@velto/core/tool-names';
 import { ENGLISH } from '@velto/shared/i18n/english';
 import { readTodos, summarizeTodos } from './todos.ts';
 import type { ActivityItem } from './turns.ts';
@@ -79,23 +80,9 @@ export function sessionLabel(toolName: string): string | undefined {
   return key && Object.hasOwn(ENGLISH, key) ? key : undefined;
 }
 
-/** `mcp__github__list_issues` reads "list issues"; its source stands in the display data. */
-function readableName(toolName: string): string {
-  const own = toolName.startsWith('mcp__') ? toolName.split('__').slice(2).join(' ') || toolName : toolName;
-  return own.replaceAll('_', ' ').trim();
-}
-
-const API_TOOL = /^mcp__.+__api_/;
-
-/** "GitHub: list issues". Where the agent says nothing of a call, reading and deleting would look alike. */
-function sourceName(toolName: string, { displayName, category }: NonNullable<ActivityItem['toolDisplayMeta']>): string {
-  const hasOwn = category === 'source' && toolName.startsWith('mcp__') && !API_TOOL.test(toolName);
-  return hasOwn ? `${displayName}: ${readableName(toolName)}` : displayName;
-}
-
 /** "DELETE /v1/orders/7" */
 const apiCall = (toolName: string, input: Record<string, unknown>): string =>
-  API_TOOL.test(toolName) ? [text(input, 'method'), text(input, 'path')].filter(Boolean).join(' ') : '';
+  isApiSourceTool(toolName) ? [text(input, 'method'), text(input, 'path')].filter(Boolean).join(' ') : '';
 
 const FIRST_VALUES = ['query', 'path', 'url', 'name', 'title', 'command', 'prompt'];
 
@@ -117,7 +104,7 @@ export function describeTool({
   return {
     kind: toolName.startsWith('mcp__') ? 'source' : 'other',
     labelKey: displayName ? undefined : sessionLabel(toolName),
-    name: displayName ?? (toolDisplayMeta ? sourceName(toolName, toolDisplayMeta) : readableName(toolName)),
+    name: displayName ?? nameTool(toolName, toolDisplayMeta),
     ...firstLine(intent ?? (apiCall(toolName, toolInput) || text(toolInput, ...FIRST_VALUES))),
   };
 }

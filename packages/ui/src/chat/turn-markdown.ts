@@ -1,3 +1,4 @@
+import { nameTool } from '@velto/core/tool-names';
 import type { ActivityItem, AssistantTurn } from './turns.ts';
 
 /** With a fence longer than any inside, which would end the block early. */
@@ -8,11 +9,13 @@ function fenced(text: string, language = ''): string {
 }
 
 export function formatActivityAsMarkdown(activity: ActivityItem): string {
-  const { type, content, error, intent, toolInput, displayName, toolName } = activity;
+  const { type, content, error, intent, toolInput, displayName, toolName = '', toolDisplayMeta } = activity;
   if (type === 'text') return content ?? '';
   const output = error ?? content;
   const input = toolInput && fenced(JSON.stringify(toolInput, null, 2), 'json');
-  return [`### ${displayName ?? toolName}`, intent, input, output && fenced(output)].filter(Boolean).join('\n\n');
+  return [`### ${displayName ?? nameTool(toolName, toolDisplayMeta)}`, intent, input, output && fenced(output)]
+    .filter(Boolean)
+    .join('\n\n');
 }
 
 export const formatTurnAsMarkdown = ({

@@ -1,3 +1,5 @@
+import { isPathSegment } from '@velto/core/path-segment';
+import { sourceToolName } from '@velto/core/tool-names';
 import { dirname } from 'node:path';
 import { quote, say, tell } from '../../i18n/say.ts';
 import { validateCommandLine } from '../../permissions/commands/index.ts';
@@ -175,6 +177,11 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
   return undefined;
 }
 
+const sourceOf = ({ toolName, workspaceRootPath }: Question): string | undefined => {
+  const slug = toolName.split('__')[1] ?? '';
+  return isPathSegment(slug) ? loadSourceConfig(workspaceRootPath, slug)?.name : undefined;
+};
+
 const payloadOf = (sent: unknown) =>
   Object.keys(sent ?? {}).length > 0 ? { payload: JSON.stringify(sent, null, 2) } : {};
 
@@ -190,7 +197,15 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
     return undefined;
   }
   const { words: description } = quote(['API', command].join(': '));
-  return { promptType: 'api_mutation', description, saysCommand: true, command, ...payloadOf(question.input.params) };
+  const source = sourceOf(question);
+  return {
+    promptType: 'api_mutation',
+    source,
+    description,
+    saysCommand: true,
+    command,
+    ...payloadOf(question.input.params),
+  };
 }
 
 /** Nothing here knows what the tool does, so the user sees all that it was given. */
@@ -223,8 +238,10 @@ function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   if (!isFree && (needsNoConsent() || wasApproved(question))) return undefined;
   if (SIGN_IN_TOOL.test(toolName)) return questionAboutSignIn(question);
   const { _intent, _displayName, ...given } = input;
+  const source = sourceOf(question);
   const name = toolName.slice('mcp__'.length).replaceAll('__', '/');
-  const { words: description } = quote(['MCP', name].join(': '));
-  const prompt: AskModePrompt = { promptType: 'mcp_mutation', description, saysCommand: true, command: toolName };
+  const { words: description } = quote(source ? sourceToolName(toolName, source) : ['MCP', name].join(': '));
+  const asked = { source, description, saysCommand: true, command: toolName };
+  const prompt: AskModePrompt = { promptType: 'mcp_mutation', ...asked };
   return { ...prompt, ...payloadOf(given), ...(isFree && { coverage: null }) };
 }

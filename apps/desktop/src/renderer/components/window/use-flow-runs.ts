@@ -9,6 +9,7 @@ import type { Notifications } from '../../hooks/use-notifications.ts';
 import { isWindowWorkspace } from '../../lib/connection/window-workspace.ts';
 import { desktopApi } from '../../lib/desktop-api.ts';
 import { routes } from '../../lib/navigate.ts';
+import { nameRequestedTool } from '../../lib/text/tool-name.ts';
 import { readActiveFlowRuns } from '../../lib/sessions/active-flow-runs.ts';
 
 /** An interrupted run can be resumed, so it has not finished. */
@@ -67,7 +68,7 @@ export function useFlowRunCompletionNotices(notify: Notifications['showRouteNoti
         const request = store.get(pendingPermissionsAtom).get(sessionId)?.[0];
         if (!request || !isNews(request.requestId)) continue;
         store.set(unseenFlowRunsAtom, (unseen) => ({ ...unseen, [runId]: { slug, status } }));
-        notify(flow, i18n.t('flows.run.permissionAsked', { step: title, tool: request.toolName }), route);
+        notify(flow, i18n.t('flows.run.permissionAsked', { step: title, tool: nameRequestedTool(request) }), route);
       }
     };
     const announceAll = () => Object.values(store.get(flowRunsAtom)).forEach(announce);

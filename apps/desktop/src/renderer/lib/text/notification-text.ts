@@ -3,7 +3,7 @@ import { ASKING_ROLES, isStopNotice } from '@velto/core/message-rules';
 import type { PermissionRequest } from '@velto/shared/protocol/sessions';
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import { i18n } from '@velto/shared/i18n/instance';
-import { sessionLabel } from '@velto/ui';
+import { nameRequestedTool } from './tool-name.ts';
 
 export const BODY_LENGTH = 100;
 /** Enough to have a body's worth of text left once the marks are gone. */
@@ -43,10 +43,10 @@ export function getNotificationPreview(messages: readonly Message[]): string {
     .slice(0, BODY_LENGTH);
 }
 
-export function getPermissionNotificationText({ type, toolName, appName }: PermissionRequest): string {
+export function getPermissionNotificationText(request: PermissionRequest): string {
+  const { type, toolName, appName } = request;
   if (type === 'admin_approval') return i18n.t('notification.adminApproval', { name: appName || toolName });
-  const label = sessionLabel(toolName);
-  return i18n.t('notification.permission', { name: label ? i18n.t(label) : toolName });
+  return i18n.t('notification.permission', { name: nameRequestedTool(request) });
 }
 
 export const fitNotificationBody = (body: string): string =>

@@ -1,11 +1,12 @@
 import { translateEngineText } from '@velto/shared/i18n/engine-text';
 import type { PermissionRequest as Request } from '@velto/shared/protocol/sessions';
 import { Check, Repeat, Undo2, X } from 'lucide-react';
-import { escapeToLine, ForeignBlock, ForeignText, sessionLabel, type FileChange } from '@velto/ui';
+import { escapeToLine, ForeignBlock, ForeignText, type FileChange } from '@velto/ui';
 import { lazy, Suspense, useEffect, useEffectEvent, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { Button } from '../../ui/button.tsx';
 import { RequestCard } from './RequestCard.tsx';
+import { nameRequestedTool } from '../../../lib/text/tool-name.ts';
 import type { PermissionResponse } from './structured-input.ts';
 
 // The highlighter of changes is large, and most sessions ask about commands.
@@ -22,25 +23,17 @@ interface PermissionRequestProps {
 const shownCommand = ({ command, toolName, payload }: Request): string =>
   [command !== toolName && command, payload].filter(Boolean).join('\n');
 
-/** Our own tools by their words, others by the name that their source gave them. */
-function useToolName(): (toolName: string) => string {
-  const { t } = useTranslation();
-  return (toolName) => {
-    const label = sessionLabel(toolName);
-    return label ? t(label) : toolName;
-  };
-}
-
 /** A yes for good mostly covers more than the call that is shown. */
-function AlwaysAllowHint({ coverage, type }: Pick<Request, 'coverage' | 'type'>) {
+function AlwaysAllowHint({ coverage, type, source }: Pick<Request, 'coverage' | 'type' | 'source'>) {
   const { t } = useTranslation();
-  const toolNameOf = useToolName();
   const describe = () => {
     if (coverage === null) return t('permission.coversNothing');
     if (!coverage || ('program' in coverage && coverage.isExact)) return t('permission.coversThis');
     if ('sends' in coverage) return t('permission.coversSends');
     if ('host' in coverage) return t('permission.coversHost', { name: escapeToLine(coverage.host) });
-    const name = escapeToLine('tool' in coverage ? toolNameOf(coverage.tool) : coverage.program);
+    const name = escapeToLine(
+      'tool' in coverage ? nameRequestedTool({ toolName: coverage.tool, source }) : coverage.program,
+    );
     const isForPlaces = 'program' in coverage || type === 'file_write';
     return t(isForPlaces ? 'permission.coversHere' : 'permission.coversAll', { name });
   };
@@ -59,7 +52,6 @@ function Drawn({ onDrawn }: { onDrawn: () => void }) {
 
 export function PermissionRequest({ request, changes, onResponse }: PermissionRequestProps) {
   const { t } = useTranslation();
-  const toolNameOf = useToolName();
   const answer = (allowed: boolean, alwaysAllow: boolean) => onResponse({ type: 'permission', allowed, alwaysAllow });
   // Until then nobody can know what the yes is for.
   const [drawnId, setDrawnId] = useState<string>();
@@ -118,14 +110,14 @@ export function PermissionRequest({ request, changes, onResponse }: PermissionRe
             {isPast ? <Undo2 /> : <X />}
             {t(isPast ? 'permission.takeBack' : 'permission.deny')}
           </Button>
-          {canRemember && <AlwaysAllowHint coverage={request.coverage} type={request.type} />}
+          {canRemember && <AlwaysAllowHint coverage={request.coverage} type={request.type} source={request.source} />}
         </>
       }
     >
       {!isPast && (
         <>
           <span className="text-muted">{t('permission.tool')}</span>{' '}
-          <ForeignText className="font-semibold">{toolNameOf(request.toolName)}</ForeignText>
+          <ForeignText className="font-semibold">{nameRequestedTool(request)}</ForeignText>
         </>
       )}
       {!request.saysCommand && request.description && (

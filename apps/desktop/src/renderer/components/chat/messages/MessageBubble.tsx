@@ -63,7 +63,7 @@ export const MessageBubble = memo(function MessageBubble(props: MessageBubblePro
     case 'user':
       return (
         <UserMessageBubble
-          content={message.content}
+          content={message.purpose === 'plan_approval' ? t('plan.approved') : message.content}
           attachments={message.attachments}
           badges={badgesOf(message)}
           author={authorKey && t(authorKey)}

@@ -8,6 +8,7 @@ import { StructuredInput, useStructuredInput } from '../../chat-input/index.ts';
 import { AgentText } from '../../chat/AgentText.tsx';
 import { formatFigures } from '../../entities/flows/run-figures.ts';
 import { RunIcon } from '../../entities/flows/run-status.tsx';
+import { nameRequestedTool } from '../../../lib/text/tool-name.ts';
 import { useStepSession } from './use-step-session.ts';
 
 export const RunText = ({ text, sessionId }: { text?: string; sessionId?: string }) =>
@@ -27,7 +28,7 @@ function FlowStepPermission({ sessionId, stepTitle }: { sessionId: string; stepT
     request && (
       <AskedPermission
         sessionId={sessionId}
-        label={t('flows.run.permissionAsked', { step: stepTitle, tool: request.toolName })}
+        label={t('flows.run.permissionAsked', { step: stepTitle, tool: nameRequestedTool(request) })}
       />
     )
   );
