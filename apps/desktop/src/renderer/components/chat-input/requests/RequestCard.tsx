@@ -1,7 +1,10 @@
 import { CountedScroll, escapeToLine, ForeignBlock, ForeignText } from '@velto/ui';
 import { ShieldQuestion } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { createContext, useContext, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+
+/** The id of the card's title. With "-text" behind it, it is that of what is asked. */
+export const RequestIdContext = createContext('');
 
 interface RequestCardProps {
   title: string;
@@ -20,14 +23,17 @@ interface RequestCardProps {
 /** The frame of a request that needs the user's consent. */
 export function RequestCard({ title, tutorialAnchor, children, folder, command, preview, actions }: RequestCardProps) {
   const { t } = useTranslation();
+  const id = useContext(RequestIdContext);
   return (
-    <section aria-label={title} data-tutorial={tutorialAnchor} className="bg-info/6 flex min-h-0 flex-col">
+    <div data-tutorial={tutorialAnchor} className="bg-info/6 flex min-h-0 flex-col">
       <CountedScroll className="flex-1" contentClassName="pt-3.5 pr-1.5 pl-4">
-        <h2 className="text-info-ink flex items-center gap-2 font-semibold">
+        <h2 id={id} className="text-info-ink flex items-center gap-2 font-semibold">
           <ShieldQuestion className="size-4 shrink-0" strokeWidth={2} />
           {escapeToLine(title)}
         </h2>
-        <div className="mt-1.5 [overflow-wrap:anywhere]">{children}</div>
+        <div id={`${id}-text`} className="mt-1.5 [overflow-wrap:anywhere]">
+          {children}
+        </div>
         {folder && (
           <p className="text-muted">
             {t('permission.folder')}{' '}
@@ -44,6 +50,6 @@ export function RequestCard({ title, tutorialAnchor, children, folder, command, 
         )}
       </CountedScroll>
       <div className="no-hasty-clicks flex shrink-0 flex-wrap items-center gap-2 px-4 pt-3 pb-3.5">{actions}</div>
-    </section>
+    </div>
   );
 }

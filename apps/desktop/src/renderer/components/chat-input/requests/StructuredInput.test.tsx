@@ -92,7 +92,7 @@ it.each(STATES.map((state) => [state.type, state] as const))(
     expect(document.activeElement).toBe(document.body);
     unmount();
     draw(true);
-    expect(document.activeElement?.tagName).toBe('DIV');
+    expect(document.activeElement).toBe(screen.getByRole('region', { name: /\w/ }));
     expect(document.activeElement?.querySelector('button')).not.toBeNull();
   },
 );
