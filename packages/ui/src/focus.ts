@@ -63,6 +63,9 @@ function findWayBack(closedBy?: string): HTMLElement | undefined {
   return holder instanceof HTMLElement && holder.matches(CLOSED_OPENER) ? holder : undefined;
 }
 
+/** What closes by a form's Enter, or once something is done, doesn't say by what. */
+let isByKeys = false;
+
 /**
  * For the `finalFocus` of popups, which then move nothing themselves. They would decide while they are taken out of the
  * page, and the field that they have opened comes into it, and takes the focus, in the same moment.
@@ -71,7 +74,7 @@ export function giveBackFocus(closedBy?: string): false {
   queueMicrotask(() => {
     const place = globalThis.document && findWayBack(closedBy);
     if (place && !leadOn(place, closedBy))
-      takeFocus(place, { preventScroll: true, focusVisible: closedBy === 'keyboard' });
+      takeFocus(place, { preventScroll: true, focusVisible: closedBy ? closedBy === 'keyboard' : isByKeys });
   });
   return false;
 }
@@ -97,3 +100,5 @@ function followRemoval({ key }: KeyboardEvent): void {
 
 globalThis.document?.addEventListener('focusin', notePlace, true);
 globalThis.window?.addEventListener('keydown', followRemoval, true);
+for (const type of ['keydown', 'pointerdown'])
+  globalThis.window?.addEventListener(type, () => (isByKeys = type === 'keydown'), true);

@@ -1,4 +1,4 @@
-import { takeFocus } from '@velto/ui/focus';
+import { giveBackFocus, takeFocus } from '@velto/ui/focus';
 import { useLayoutEffect, useReducer, useState, type KeyboardEvent } from 'react';
 import { isTextField } from '../actions/keybinding-context.ts';
 
@@ -84,7 +84,10 @@ class RovingList<Item> {
       for (const id of this.#handlers.keys()) if (!this.#elements.has(id)) this.#handlers.delete(id);
     this.#hasNewItems = false;
     this.#placeTabStop();
-    if (this.#hasLostFocusedItem && document.activeElement === document.body) this.focusActiveItem();
+    if (this.#hasLostFocusedItem && document.activeElement === document.body) {
+      if (this.#ids.length > 0) this.focusActiveItem();
+      else giveBackFocus('keyboard');
+    }
     this.#hasLostFocusedItem = false;
   }
 

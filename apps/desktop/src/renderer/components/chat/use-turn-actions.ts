@@ -12,6 +12,7 @@ import { useStore } from 'jotai';
 import { useMemo, useState } from 'react';
 import type { Session } from '../../../shared/types.ts';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { dispatchFocusInputEvent } from '../../lib/focus/focus-input.ts';
 import { sendFailureId } from '../../event-processor/helpers.ts';
 import { recallUnsent } from '../../lib/sessions/send-message.ts';
 import { useLatest } from '../../lib/use-latest.ts';
@@ -80,8 +81,12 @@ export function useTurnActions(session: Session) {
           title: i18n.t('preview.turnDetails'),
           messageId: turn.response?.messageId,
         }),
-      acceptPlan: (compactFirst, planPath) =>
-        approvePlan(compactFirst, { sessionId: latest().session.id, planPath, source: 'plan-card' }),
+      acceptPlan: (compactFirst, planPath) => {
+        const sessionId = latest().session.id;
+        approvePlan(compactFirst, { sessionId, planPath, source: 'plan-card' });
+        // The button goes, and the focus would fall back to whatever was used before it.
+        if (!matchMedia('(pointer: coarse)').matches) dispatchFocusInputEvent({ sessionId });
+      },
       branch: (messageId, options) =>
         void branchFrom(latest().session, messageId, latest().shell.onCreateSession, options),
       shareBlock: (messageIds) => {
