@@ -122,7 +122,7 @@ test('on the canvas blocks are connected, their frame gets a name, and a questio
   await tabTo(/^Block$/);
   await press('Enter');
   await page.keyboard.type('Collect the figures');
-  await press('Escape', 'Tab', 'Shift+F10');
+  await press('Escape', 'Shift+F10');
   await page.getByRole('menu').waitFor();
   await page.keyboard.type('Connect a new b');
   await press('Enter');
@@ -150,7 +150,8 @@ test('on the canvas blocks are connected, their frame gets a name, and a questio
   await canvas.getByText('It is made.').waitFor();
 
   await canvas.getByRole('button', { name: 'A title' }).first().waitFor();
-  await press('Escape', 'Escape', 'Tab', 'Shift+F10');
+  // Tab goes on at the card that one has just left.
+  await press('Escape', 'Escape', 'Tab', 'Shift+Tab', 'Shift+F10');
   await page.getByRole('menu').waitFor();
   await page.keyboard.type('Connect to');
   await press('ArrowRight');

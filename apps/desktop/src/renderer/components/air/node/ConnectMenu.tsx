@@ -5,7 +5,7 @@ import { useAirActions } from '../air-context.ts';
 import { blockIdsOf, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
 import { usePlaneState } from '../plane/plane-state.ts';
-import { nodeTitle } from './node-input.ts';
+import { nameOf } from './node-input.ts';
 
 /** The way to every other node by its name, also for who can't drag a line there. The ticked ones get the answer now. */
 export function ConnectMenu({ card }: { card: Card }) {
@@ -20,18 +20,17 @@ export function ConnectMenu({ card }: { card: Card }) {
     const [from, to] = [card, target].map((end) => blockIdsOf([end]));
     return edges.filter((edge) => from!.includes(edge.from) && to!.includes(edge.to));
   };
-  const titleOf = (target: Card) => nodeTitle(target) || t(target.group ? 'menu.newChat' : 'common.untitled');
   return (
     <PopupSubmenu icon={<Spline />} label={t('air.node.connectTo')} minWidth="min-w-56 max-w-80">
       {targets
-        .toSorted((a, b) => titleOf(a).localeCompare(titleOf(b)))
+        .toSorted((a, b) => nameOf(a).localeCompare(nameOf(b)))
         .map((target) => {
           const links = linksTo(target);
           const toggle = () =>
             links.length > 0 ? air.asOneStep(() => links.forEach(air.disconnect)) : plane.connectCards(card, target);
           return (
             <Item key={target.id} closeOnClick checked={links.length > 0} onCheckedChange={toggle}>
-              {titleOf(target)}
+              {nameOf(target)}
             </Item>
           );
         })}

@@ -173,7 +173,6 @@ export function BlockComposer({ block, onDone }: { block: AirBlock; onDone: () =
   return (
     <InputContainer
       {...composer}
-      autoFocus
       placeholder={t('air.node.promptPlaceholder')}
       disableSend={isBusy(block.status)}
       onInputChange={note}

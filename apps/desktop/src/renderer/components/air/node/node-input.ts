@@ -1,5 +1,6 @@
 import { activeNodeTitle, findBlock, newBlockId, type AirBlock } from '@velto/shared/air/spec';
 import type { FileAttachment } from '@velto/shared/config/types';
+import { i18n } from '@velto/shared/i18n/instance';
 import type { createStore } from 'jotai';
 import { cardKey, leavingTextsAtomFamily } from '../../../atoms/air.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
@@ -20,6 +21,9 @@ export const isUnsent = ({ prompt, files, status }: AirBlock): boolean => !promp
 /** Empty while nothing has been said in it. */
 export const nodeTitle = ({ group, blocks }: Pick<Card, 'group' | 'blocks'>): string =>
   activeNodeTitle(group, blocks[0]);
+
+export const nameOf = (card: Card): string =>
+  nodeTitle(card) || i18n.t(card.group ? 'menu.newChat' : 'common.untitled');
 
 async function storeFile({ workspaceId, canvasId }: Place, { name, base64, text, path }: NodeFile): Promise<string> {
   if (base64 === undefined && text === undefined && path) return path;

@@ -17,7 +17,8 @@ interface Stops {
 export function tabToNext({ state, plane }: Stops, from: Card | undefined, isBackwards: boolean): boolean {
   const boxes = [...state.store.get(state.boxes)].toSorted(([, a], [, b]) => a.x - b.x || a.y - b.y);
   const ids = isBackwards ? boxes.map(([id]) => id).toReversed() : boxes.map(([id]) => id);
-  const next = ids[ids.indexOf(from?.id ?? '') + 1];
+  const last = ids.find((id) => id === state.store.get(state.lastId));
+  const next = from ? ids[ids.indexOf(from.id) + 1] : (last ?? ids[0]);
   if (!next) return false;
   plane.select([next]);
   void plane.reveal(next);

@@ -24,6 +24,8 @@ export function createPlaneState() {
     zoomedId: atom<string | undefined>(undefined),
     /** The block whose prompt is being written. */
     editingId: atom<string | undefined>(undefined),
+    /** The card that one was led to last, where Tab goes on. */
+    lastId: atom<string | undefined>(undefined),
     /** The blocks that a search has found. */
     matches: atom(NO_IDS),
     folderId: atom<string | undefined>(undefined),

@@ -84,6 +84,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     const box = boxOf(id);
     const viewport = camera.getViewport();
     store.set(atoms.zoomedId, undefined);
+    store.set(atoms.lastId, id);
     if (!box || (viewport.zoom >= minZoom && isInView(box, screenSize(), viewport))) return;
     await fly(fitting(grown(box, 24), screenSize(), viewport.zoom < minZoom ? 1 : viewport.zoom));
   };
@@ -127,6 +128,7 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     zoomToGroup(groupId: string): void {
       if (!boxOf(groupId)) return;
       store.set(atoms.zoomedId, groupId);
+      store.set(atoms.lastId, groupId);
       store.set(atoms.editingId, undefined);
       select([]);
       centreZoomed();
@@ -143,6 +145,8 @@ export function createPlaneView({ store, ...atoms }: PlaneState, camera: Camera)
     stopEditing: () => store.set(atoms.editingId, undefined),
     editBlock(blockId: string): void {
       store.set(atoms.editingId, blockId);
+      // Not whenever its field is drawn: a card that comes back into view would take the focus from where one is by then.
+      dispatchFocusInputEvent({ sessionId: draftIdOf(blockId) });
       select([]);
       void reveal(blockId, WRITING_ZOOM);
     },

@@ -125,7 +125,15 @@ function createEdgeCache() {
     const { edge, source, target } = link;
     const old = known.get(edge);
     if (old?.data && hasSameFields(old.data.link, link)) return old;
-    const made: LinkEdge = { id: `${edge.from}->${edge.to}`, type: 'link', source, target, data: { link } };
+    const made: LinkEdge = {
+      id: `${edge.from}->${edge.to}`,
+      type: 'link',
+      source,
+      target,
+      data: { link },
+      // The library would read out two ids. A card's menu names what it is connected to.
+      domAttributes: { 'aria-hidden': true },
+    };
     known.set(edge, made);
     return made;
   };

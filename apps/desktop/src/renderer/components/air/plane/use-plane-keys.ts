@@ -132,6 +132,8 @@ export function useEscapeOrder(stepBack: () => boolean, leave: (() => void) | un
         // A panel is left together with its search.
         const isSearch = (event.target as HTMLInputElement).type === 'search';
         if (isSearch) store.set(airPanelAtom, null);
+        // The next keys are for the card: its menu, the arrows, or Enter to write on.
+        if (event.target.closest('[data-air-node=block] [data-composer]')) stepBack();
         if (!isSearch || !goOnWriting()) takeFocus(planeElement());
       } else if (event.defaultPrevented) return;
       // Whoever has just opened a panel means that, and not the chat below it.

@@ -23,6 +23,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { failWith } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { useAir, useCanvasList } from '../air-context.ts';
+import { nameOf } from '../node/node-input.ts';
 import { nodeViewerAtom } from '../node/viewers/node-viewer.ts';
 import { blockIdsOf, FOLDERS_ENABLED, isStarred, withBinned, type Card } from '../plane/cards.ts';
 import { usePlaneCommands } from '../plane/plane-commands.ts';
@@ -189,7 +190,8 @@ export function AirSelectionBar() {
       className={cn(BAR, 'bottom-15 max-w-[calc(100%-24px)] animate-[rise-in_0.15s] flex-wrap justify-center')}
     >
       <span role="status" className="text-accent-ink tabular px-2 font-medium whitespace-nowrap">
-        {label}
+        {/* Tab goes from card to card, and the focus stays on the plane. */}
+        {cards.length === 1 && <span className="sr-only">{nameOf(cards[0]!)}</span>} {label}
       </span>
       <SelectionActions cards={cards} />
     </div>

@@ -35,8 +35,11 @@ function followCanvas({ store, ...atoms }: PlaneState, air: AirOperations): void
 }
 
 function stepBack({ store, ...atoms }: PlaneState, plane: PlaneCommands): boolean {
-  if (store.get(atoms.editingId)) plane.stopEditing();
-  else if (store.get(atoms.selectedCards).length > 0) plane.select([]);
+  const written = store.get(atoms.editingId);
+  if (written) {
+    plane.stopEditing();
+    plane.select([written]);
+  } else if (store.get(atoms.selectedCards).length > 0) plane.select([]);
   else if (store.get(atoms.zoomedId)) plane.leaveZoomed();
   else return false;
   return true;
