@@ -89,11 +89,6 @@ export class NamedFiles {
     for (const folder of existing.length > 0 ? existing : entered) this.#folders.add(folder);
   }
 
-  /** Whether the shell may be in such a folder by now. */
-  mayBeIn(isSuch: Test): boolean {
-    return [...this.#folders].some(isSuch);
-  }
-
   /**
    * Whether one that the command names is such a file, or may be. `mayFind` is asked about what the shell has yet to
    * complete.

@@ -13,6 +13,8 @@ export interface Told {
   places: string[];
   /** What only the program knows how to take, each as it stands. */
   texts: string[];
+  /** Where the texts would lead if they were names of files, which may be anything. */
+  textPlaces?: string[];
   /** The whole line, where mere words say what the program does. It is one of the texts. */
   act?: string | undefined;
 }
@@ -107,6 +109,7 @@ export class ToldThings {
     return {
       act,
       places: [...new Set(places)],
+      textPlaces: texts.flatMap(({ value }) => this.#placesOf(value)),
       texts: [
         ...this.#identitiesOf(program.name),
         ...namedHostIn(program),

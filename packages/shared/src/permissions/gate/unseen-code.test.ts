@@ -31,6 +31,7 @@ function judge(command: string, shellFolder = 'project', workingFolder = 'projec
 
 it.each([
   'node SESSION/data/a.js',
+  "node 'SESSION/data/a;b.js'",
   'timeout 60 python3 -u SESSION/downloads/a.py',
   'python3 -m pytest SESSION/data',
   'cd SESSION/data && npm test',

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs';
 import { relative } from 'node:path';
 import { SESSION_SUBFOLDERS } from '../../sessions/paths.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { countOwnWords } from '../approvals/interpreters.ts';
-import { NamedFiles, type Folders } from '../approvals/named-files.ts';
+import type { Folders } from '../approvals/named-files.ts';
 import { PROJECT_PROGRAMS } from '../approvals/told-acts.ts';
+import { ToldThings } from '../approvals/told-things.ts';
 import {
   behindTimeout,
   commandBaseName,
@@ -16,7 +16,7 @@ import {
   type SimpleCommand,
 } from '../commands/index.ts';
 import { findFarDrives } from './far-drives.ts';
-import { expandHome, realPath, realPlaces } from './mode-paths.ts';
+import { realPath, realPlaces } from './mode-paths.ts';
 import { askOnce } from './secret-places.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
 
@@ -48,15 +48,6 @@ function codeOf({ name, text, words }: SimpleCommand): SimpleCommand | undefined
 export const UNSEEN_REFUSAL =
   "This may run files from the session's own folders, which nobody has looked at, outside the sandbox. If the shell is only still in one of them, begin the line with `cd` and the project's path. Else use script_sandbox, or Ask mode, where the user can allow it.";
 
-/** "cd /project && npm test" runs there, wherever the shell was left. By "~-" it would still reach back. */
-const GOES_FIRST = /^\s*cd (?:(~?\/[\w./-]+)|(["'])(\/[^"'$`\\\n]+)\2) *(?:&&|;|\n)(?![^]*~[-+\d])/;
-
-function firstFolder(line: string, isFar: (path: string) => boolean): string | undefined {
-  const [, plain, , quoted] = GOES_FIRST.exec(line) ?? [];
-  const folder = expandHome(plain ?? quoted ?? '');
-  return folder && !isFar(folder) && existsSync(`${folder}/`) ? folder : undefined;
-}
-
 /** Whether the rules let it run code that stands in the line, to which a file adds nothing. */
 function mayRunInlineCode({ words }: SimpleCommand, config: MergedPermissionsConfig): boolean {
   const toWord = (value: string) => ({ value, text: value, isPattern: false });
@@ -81,27 +72,20 @@ export function findUnseenCode(
 ): string | undefined {
   if (toolName !== 'Bash') return undefined;
   const line = String(input.command);
+  const { workingDirectory, shellFolder = workingDirectory } = folders;
   const sessions = realPath(getWorkspaceSessionsPath(workspaceRootPath));
-  const isFar = findFarDrives([folders.workingDirectory, sessions]);
+  const isFar = findFarDrives([workingDirectory, sessions]);
   const isUnseen = askOnce((path) =>
     realPlaces(path, isFar).some((place) => UNSEEN.test(normalizePath(relative(sessions, place)))),
   );
-  const everywhere = new NamedFiles(folders);
-  const first = firstFolder(line, isFar);
-  const inFirst = first && !isUnseen(first) ? new NamedFiles({ workingDirectory: first }) : everywhere;
-  let steps = 0;
-  const runsUnseen = (program: SimpleCommand) => {
-    // A second step may lead back: "cd -".
-    const files = steps > 1 ? everywhere : inFirst;
-    const code = codeOf(program);
-    const isProject = code && RUNS_PROJECTS.test(commandBaseName(code.name));
-    return code && ((isProject && files.mayBeIn(isUnseen)) || files.some(code, isUnseen));
-  };
+  const told = new ToldThings(shellFolder, isFar);
   const look = (command: SimpleCommand) => {
-    everywhere.follow(command);
-    if (/^(?:cd|pushd|popd)$/.test(command.name)) steps++;
+    told.follow(command);
     const program = behindTimeout(command);
-    return runsUnseen(program) && !mayRunInlineCode(program, config) ? unsafeCommand(program) : undefined;
+    const code = codeOf(program);
+    const { places, textPlaces = [] } = (code && told.of(code)) ?? {};
+    const runsUnseen = code && (!places || [...places, ...textPlaces].some(isUnseen));
+    return runsUnseen && !mayRunInlineCode(program, config) ? unsafeCommand(program) : undefined;
   };
   const judge = () => undefined;
   const result = followCommandLine(line, judge, look, () => true);
