@@ -1,6 +1,6 @@
 import { ensureBrowser } from './lib/browser.mjs';
 import { becomeProjectNode, ensurePackages, runNode } from './lib/packages.mjs';
-import { arePagesCurrent, ensurePages, hasPages, renewMainBundle } from './lib/pages.mjs';
+import { arePagesCurrent, ensurePages, hasPages, renewBundles } from './lib/pages.mjs';
 import { ensureSandbox } from './lib/sandbox.mjs';
 
 ensurePackages();
@@ -16,7 +16,7 @@ async function startHere() {
 }
 
 if (await startHere()) {
-  renewMainBundle();
+  renewBundles();
 } else {
   ensurePages();
   runNode('apps/desktop/src/main/index.js', words, browser);

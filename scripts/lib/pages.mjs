@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { BUNDLES, findCurrentBundle, recordOf } from '../../apps/desktop/src/main/bundle.js';
+import { BUNDLES, findCurrentBundle, recordOf } from '../../packages/shared/src/utils/bundle.js';
 import { fail, projectEnv, projectNode, root } from './packages.mjs';
 
 const sources = [
@@ -37,29 +37,29 @@ function fingerprint() {
   return hash.digest('hex');
 }
 
-const isMainBundled = () => BUNDLES.every((bundle) => findCurrentBundle(recordOf(bundle)));
-const mainBuild = () => [
+const areBundled = () => Object.keys(BUNDLES).every((bundle) => findCurrentBundle(recordOf(bundle)));
+const bundleBuild = () => [
   projectNode(),
-  [join(root, 'apps/desktop/scripts/build-main.ts')],
+  [join(root, 'apps/desktop/scripts/build-bundles.ts')],
   { env: projectEnv(), stdio: 'inherit' },
 ];
 
 /** Without it the application runs from its sources and only starts more slowly, so a failure ends nothing. */
-export function ensureMainBundle() {
-  if (!isMainBundled()) spawnSync(...mainBuild());
+export function ensureBundles() {
+  if (!areBundled()) spawnSync(...bundleBuild());
 }
 
 /** For the next start, beside an application that runs in this process. */
-export function renewMainBundle() {
-  if (!isMainBundled()) spawn(...mainBuild()).unref();
+export function renewBundles() {
+  if (!areBundled()) spawn(...bundleBuild()).unref();
 }
 
 export const hasPages = () => existsSync(built) && existsSync(stamp);
 export const arePagesCurrent = () => hasPages() && readFileSync(stamp, 'utf8') === fingerprint();
 
-/** Builds the pages, and the bundle of the process behind them, when a source of theirs changed. */
+/** Builds the pages, and the bundles of the programs behind them, when a source of theirs changed. */
 export function ensurePages() {
-  ensureMainBundle();
+  ensureBundles();
   const wanted = fingerprint();
   if (hasPages() && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Building the pages…');

@@ -10,8 +10,8 @@ import {
 } from 'node:fs';
 import { basename, join, relative } from 'node:path';
 import { SUBPROCESSES } from '@velto/shared/subprocesses';
+import { BUNDLE_FOLDER, BUNDLES, findCurrentBundle, recordOf } from '@velto/shared/utils/bundle';
 import { build } from 'esbuild';
-import { BUNDLE_FOLDER, BUNDLES, findCurrentBundle, recordOf } from '../../src/main/bundle.js';
 import { PROJECT_ROOT } from '../../src/main/host/paths.ts';
 import { RELEASE_RECORD, type ReleaseRecord } from '../../src/main/release/release-record.ts';
 import { findLibraries, readManifest } from './libraries.ts';
@@ -49,7 +49,7 @@ export async function layOutRelease(folder: string, record: ReleaseRecord): Prom
   if (process.platform !== 'win32') {
     for (const path of packages) symlinkSync(`../../${path}`, join(links, basename(path)));
   }
-  for (const bundle of BUNDLES) addMainBundle(folder, recordOf(bundle));
+  for (const bundle of Object.keys(BUNDLES)) addBundle(folder, recordOf(bundle));
   await addLauncher(folder);
   for (const entry of Object.values(SUBPROCESSES)) {
     if (!existsSync(join(folder, entry))) throw new Error(`The release lacks ${entry}`);
@@ -73,9 +73,9 @@ function librariesOf(packages: string[]): string[] {
   return findLibraries(PROJECT_ROOT, wanted);
 }
 
-function addMainBundle(folder: string, record: string): void {
+function addBundle(folder: string, record: string): void {
   const entry = findCurrentBundle(record);
-  if (!entry) throw new Error('The bundle of the main process is not built');
+  if (!entry) throw new Error(`A bundle is not built: ${record}`);
   const { files } = JSON.parse(readFileSync(record, 'utf8')) as { files: string[] };
   const bundle = relative(PROJECT_ROOT, BUNDLE_FOLDER);
   for (const name of files) copy(join(bundle, name), folder, TESTS);

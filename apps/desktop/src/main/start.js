@@ -3,7 +3,7 @@
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { findCurrentBundle, recordOf } from './bundle.js';
+import { findCurrentBundle, recordOf } from '@velto/shared/utils/bundle';
 
 // Halves the time until the engines are loaded. Everything else is imported after it.
 enableCompileCache(process.env.VELTO_COMPILE_CACHE ?? join(import.meta.dirname, '../../../../.cache/compiled'));

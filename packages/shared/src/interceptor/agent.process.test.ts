@@ -29,7 +29,7 @@ beforeAll(async () => {
     const call = { name: 'mcp__files__read', input: INPUT, id: `process-call-${index}` };
     server.script({ tools: [call] }, { text: 'Done' }, { status: 401, errorMessage: `Wrong key: ${KEY}` });
   }
-  const args = ['--require', join(import.meta.dirname, '../unified-network-interceptor.ts')];
+  const args = ['--require', join(import.meta.dirname, 'preload.js')];
   const env = {
     ...home.env,
     AGENT_KEY: KEY,

@@ -1,8 +1,8 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import { i18n } from '@velto/shared/i18n/instance';
+import { recordOf } from '@velto/shared/utils/bundle';
 import { isSameList } from '@velto/shared/utils/same';
-import { recordOf } from '../bundle.js';
 import { PAGES_FOLDER } from '../host/paths.ts';
 import { mainLog } from '../logger/index.ts';
 import type { Shell } from '../shell/types.ts';

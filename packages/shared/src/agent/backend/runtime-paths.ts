@@ -67,7 +67,7 @@ export function resolveClaudeBinaryPath({ appRootPath, isPackaged }: BackendHost
 
 export function resolveInterceptorBundlePath(host: BackendHostRuntimeContext): string | undefined {
   if (host.interceptorBundlePath && existsSync(host.interceptorBundlePath)) return host.interceptorBundlePath;
-  const source = join('packages', 'shared', 'src', 'unified-network-interceptor.ts');
+  const source = join('packages', 'shared', 'src', 'interceptor', 'preload.js');
   return resolveUpwards(host.appRootPath, source, host.isPackaged ? 0 : WALK_LEVELS);
 }
 

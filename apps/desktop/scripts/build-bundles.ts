@@ -1,10 +1,11 @@
 // Joins our own modules of the main process. What is imported dynamically stays a file of its own, and libraries stay
-// where they are installed, so the bundle behaves as the sources do.
+// where they are installed, so the bundle behaves as the sources do. The coding agent is mostly one library of 1500
+// modules, which is joined with it.
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { isBuiltin } from 'node:module';
 import { basename, join, relative, resolve } from 'node:path';
+import { BUNDLE_FOLDER, BUNDLES, recordOf, versionOf } from '@velto/shared/utils/bundle';
 import { build, transform, type Plugin } from 'esbuild';
-import { BUNDLE_FOLDER, BUNDLES, recordOf, versionOf } from '../src/main/bundle.js';
 
 const ROOT = resolve(import.meta.dirname, '../../..');
 /** Zod alone is a hundred modules; its schemas work with the copy that other libraries load. */
@@ -21,6 +22,12 @@ function __placeOf(path) {
   const url = new URL(path, import.meta.url).href;
   return { url, filename: __pathOf(url), dirname: __dirnameOf(__pathOf(url)), main: false };
 }`;
+/** What the agent's older libraries expect. */
+const REQUIRE = `
+import { createRequire as __requireFrom } from 'node:module';
+const require = __requireFrom(import.meta.url);`;
+/** Reads a file beside itself. */
+const UNJOINED = '@silvia-odwyer/photon-node';
 const PLACE_MEMBERS = ['dirname', 'filename', 'url', 'main'];
 /**
  * Each has members that load a further part of Node when they are read, and an import reads them all: for that of
@@ -53,13 +60,15 @@ const librariesStay: Plugin = {
   },
 };
 
+const isLibrary = (path: string) => /[/\\]node_modules[/\\]/.test(path);
+
 /** Modules find scripts and resources from where their source lies. */
 const modulesKeepTheirPlace = (sources: Record<string, string>): Plugin => ({
   name: 'modules-keep-their-place',
   setup(bundler) {
     bundler.onLoad({ filter: /./ }, async ({ path }) => {
-      // Noted before reading: an edit during the build must make the bundle stale.
-      sources[path] = versionOf(path);
+      // Noted before reading: an edit during the build must make the bundle stale. A library changes with the lock file.
+      if (!isLibrary(path)) sources[path] = versionOf(path);
       const text = readFileSync(path, 'utf8');
       if (!/\.[jt]s$/.test(path) || !text.includes('import.meta')) return undefined;
       const define = PLACE_MEMBERS.map((name) => [`import.meta.${name}`, `__place.${name}`]);
@@ -79,8 +88,8 @@ const libraryInEnglish: Plugin = {
 };
 
 /** Answers the files that it wrote. */
-async function buildBundle(name: string): Promise<string[]> {
-  const source = `apps/desktop/src/main/${name}.ts`;
+async function buildBundle([name, source]: [name: string, source: string]): Promise<string[]> {
+  const isAgent = name === 'pi-agent-server';
   const sources: Record<string, string> = {};
   for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
   const { metafile } = await build({
@@ -98,10 +107,11 @@ async function buildBundle(name: string): Promise<string[]> {
     format: 'esm',
     platform: 'node',
     conditions: [],
-    banner: { js: PLACE_OF },
+    external: [UNJOINED],
+    banner: { js: isAgent ? PLACE_OF + REQUIRE : PLACE_OF },
     metafile: true,
     logLevel: 'error',
-    plugins: [librariesStay, libraryInEnglish, modulesKeepTheirPlace(sources)],
+    plugins: [...(isAgent ? [] : [librariesStay]), libraryInEnglish, modulesKeepTheirPlace(sources)],
   });
   const outputs = Object.entries(metafile.outputs);
   const entry = join(ROOT, outputs.find(([, { entryPoint }]) => entryPoint === source)![0]);
@@ -110,7 +120,7 @@ async function buildBundle(name: string): Promise<string[]> {
   return files;
 }
 
-const written = new Set((await Promise.all(BUNDLES.map(buildBundle))).flat());
+const written = new Set((await Promise.all(Object.entries(BUNDLES).map(buildBundle))).flat());
 for (const name of readdirSync(BUNDLE_FOLDER)) {
   const path = join(BUNDLE_FOLDER, name);
   if (!written.has(name) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);

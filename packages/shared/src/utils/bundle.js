@@ -8,8 +8,12 @@ const ROOT = fileURLToPath(new URL('../../../..', import.meta.url));
 /** Node takes a millisecond for each module that it finds and links, so a start loads them joined into a few files. */
 export const BUNDLE_FOLDER = join(ROOT, '.cache', 'main');
 
-/** Each is named after its first module, in the order in which a start loads them. */
-export const BUNDLES = ['first-steps', 'launch'];
+/** The first module of each. A start of the application loads the first two, in this order. */
+export const BUNDLES = {
+  'first-steps': 'apps/desktop/src/main/first-steps.ts',
+  launch: 'apps/desktop/src/main/launch.ts',
+  'pi-agent-server': 'packages/pi-agent-server/src/main.ts',
+};
 
 export function recordOf(bundle) {
   return join(BUNDLE_FOLDER, `${bundle}.json`);
