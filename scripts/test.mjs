@@ -15,12 +15,11 @@ await installed;
 ensureSandbox();
 const env = projectEnv({ VELTO_BROWSER: ensureBrowser() });
 
-const prepared = [
-  start(projectNode(), 'scripts/check.mjs', env),
-  start(projectNode(), 'scripts/lib/compile-programs.ts', env),
-];
+const checked = start(projectNode(), 'scripts/check.mjs', env);
 ensurePages();
-const [[checkStatus]] = await Promise.all(prepared);
+// These load what was built with the pages.
+const compiled = start(projectNode(), 'scripts/lib/compile-programs.ts', env);
+const [[checkStatus]] = await Promise.all([checked, compiled]);
 const { passed, skipped, failures, secondTries } = runTests(env);
 if (checkStatus !== 0) failures.unshift('npm run check');
 
