@@ -11,7 +11,7 @@ function wordsOf(node: ElementContent): string {
 }
 
 /** With an address the browser would show that of our own page in a corner of the window, and copy it with the text. */
-const FILE_LINK = {
+export const FILE_LINK = {
   role: 'link',
   tabIndex: 0,
   className: 'cursor-pointer',

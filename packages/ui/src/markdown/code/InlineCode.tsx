@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { revealCode } from '../../foreign/hidden-text.ts';
+import { FILE_LINK } from '../Link.tsx';
 import { linkedLine, looksLikeFilePath, toFilePath } from '../links.ts';
 import { useMarkdownActions } from '../MarkdownContext.tsx';
 
@@ -15,14 +16,15 @@ export function InlineCode({ children }: { children?: ReactNode }) {
         {text ? revealCode(text) : children}
       </code>
     );
+  // No button: that is a box, and a long path would take whole lines of its own.
   return (
-    <button
-      type="button"
+    <code
+      {...FILE_LINK}
       dir="ltr"
-      className={`${LOOK} hover:bg-fill-3 text-left`}
+      className={`${LOOK} hover:bg-fill-3 cursor-pointer`}
       onClick={() => onFileClick(toFilePath(text), linkedLine(text))}
     >
       {revealCode(text)}
-    </button>
+    </code>
   );
 }

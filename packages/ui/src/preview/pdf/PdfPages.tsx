@@ -1,6 +1,15 @@
 import { useVirtualizer } from '@tanstack/react-virtual';
 import type { RenderTask } from 'pdfjs-dist';
-import { useEffect, useImperativeHandle, useMemo, useRef, useState, type MouseEvent, type Ref } from 'react';
+import {
+  useEffect,
+  useImperativeHandle,
+  useMemo,
+  useRef,
+  useState,
+  type CSSProperties,
+  type MouseEvent,
+  type Ref,
+} from 'react';
 import { Page, usePageContext } from 'react-pdf';
 import { isWebAddress } from '../../markdown/links.ts';
 import { usePlatform } from '../../platform/PlatformContext.tsx';
@@ -59,6 +68,11 @@ export interface PdfPagesHandle {
   show: (index: number) => void;
 }
 
+/** The library looks for the signs of comments beside the page's address. */
+const COMMENT_SIGN = `url("data:image/svg+xml,${encodeURIComponent(
+  '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 20 20"><path d="M2 3h16v11H9l-4 4v-4H2z" fill="#fd5" stroke="#a70"/></svg>',
+)}")`;
+
 interface PdfPagesProps {
   count: number;
   width: number;
@@ -97,8 +111,8 @@ export function PdfPages({ count, width, scroller, query, onText, ref }: PdfPage
   return (
     <div
       role="presentation"
-      className="relative mx-auto [&_mark]:bg-[rgb(255_200_0/0.4)] [&_mark]:text-transparent"
-      style={{ width, height: virtualizer.getTotalSize() }}
+      className="relative mx-auto [&_mark]:bg-[rgb(255_200_0/0.4)] [&_mark]:text-transparent [&_.textAnnotation_img]:[content:var(--comment-sign)]"
+      style={{ width, height: virtualizer.getTotalSize(), '--comment-sign': COMMENT_SIGN } as CSSProperties}
       onClickCapture={openLink}
       onAuxClickCapture={openLink}
     >
