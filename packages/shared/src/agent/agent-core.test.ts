@@ -277,6 +277,15 @@ it('introduces each source to the model once', () => {
   expect(manager.formatSourceState()).toContain('New:\n- a: About a');
 });
 
+it('tells where the folder of a source is', () => {
+  const manager = new SourceManager();
+  const config = { slug: 'notes', name: 'Notes', type: 'local', local: { path: '/home/me/notes' } };
+  manager.setAllSources([{ folderPath: '/s/notes', config }]);
+  manager.updateActiveState([], [], ['notes']);
+  const place = '- notes:\n  Reached with your file tools, in /home/me/notes';
+  expect(manager.formatSourceState()).toContain(`Active: notes\n\n${place}`);
+});
+
 it.each([
   [true, 'Active: shop\n\n- shop:\n  Reached with browser_tool'],
   [false, 'Active: shop (no tools)\n\n- shop:\n</sources>'],

@@ -38,13 +38,14 @@ export function formatSourceState(view: SourceView): string {
 }
 
 function activeLine({ active, connecting, intended, sources }: SourceView): string {
-  const browsers = new Set(sources.filter(isReachedByBrowser).map(({ config }) => config.slug));
+  const isReachedAnyway = (source: AgentSource) => source.config.type === 'local' || isReachedByBrowser(source);
+  const withoutServer = new Set(sources.filter(isReachedAnyway).map(({ config }) => config.slug));
   const lack = (slug: string) =>
     connecting?.has(slug) ? 'still connecting; its tools join at the next turn' : 'no tools';
   // By character code: a locale's order would change the text from machine to machine.
   const items = [...intended]
     .sort()
-    .map((slug) => (active.has(slug) || browsers.has(slug) ? slug : `${slug} (${lack(slug)})`));
+    .map((slug) => (active.has(slug) || withoutServer.has(slug) ? slug : `${slug} (${lack(slug)})`));
   return `Active: ${items.join(', ') || 'none'}`;
 }
 
@@ -76,9 +77,10 @@ function introductions({ known, sources }: SourceView): string[] {
 }
 
 function introduce(source: AgentSource): string[] {
-  const { slug, tagline, provider } = source.config;
+  const { slug, tagline, provider, type, local } = source.config;
   return [
     `- ${slug}: ${tagline || provider || ''}`.trimEnd(),
+    ...(type === 'local' && local ? [`  Reached with your file tools, in ${local.path}`] : []),
     ...browserLines(source),
     ...(hasGuide(source) ? [`  Guide: ${join(source.folderPath, 'guide.md')}`] : []),
   ];

@@ -14,6 +14,7 @@ export interface AgentSource {
     connectionError?: string;
     mcp?: { transport?: string; authType?: string };
     api?: { authType?: string };
+    local?: { path: string };
     browser?: {
       startUrl: string;
       signedInMarker?: string;

@@ -52,6 +52,9 @@ function CostPerCallRow({ workspaceId, source: { config } }: SourceSectionProps)
   );
 }
 
+/** Their values are in the store, or still missing. */
+const hasSecretVariables = ({ mcp }: LoadedSource['config']) => Object.values(mcp?.env ?? {}).includes('');
+
 /**
  * A key is asked for by an agent, which knows the form that the service wants and tests it. It begins by itself: whoever
  * pressed "Sign in" would write the key into an empty field, and so into a chat. The button stays once there is a key:
@@ -63,7 +66,7 @@ function SignInButton({ workspaceId, source }: SourceSectionProps) {
   const isOAuth = isOAuthSource(source);
   const authorize = isOAuth ? () => navigate(routes.action.oauth(source.config.slug)) : undefined;
   const signIn = isWaiting ? getBrowserSignIn(workspaceId, source) : undefined;
-  if (!signIn && !sourceHasSignIn(source)) return null;
+  if (!signIn && !sourceHasSignIn(source) && !hasSecretVariables(source.config)) return null;
   const again = isOAuth ? 'engine.action.reauthenticate' : 'engine.action.updateCredentials';
   const label = t(isWaiting ? 'sources.signIn' : again);
   const button = (
