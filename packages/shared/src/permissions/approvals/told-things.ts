@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { commandBaseName, LINE_START, toCommand, type ShellWord, type SimpleCommand } from '../commands/index.ts';
 import { expandHome } from '../gate/mode-paths.ts';
@@ -49,6 +50,27 @@ const PRINTS = /^(?:echo|printf)$/;
 /** As an answer to a question: "echo y". */
 const PRINTS_WORD = /^(?:-n )?(?:'?%s(?:\\n)?'? )?[\w.-]*(?:\\n)?$/;
 
+/** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
+const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
+/** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
+const MOST_PARTS = 30_000;
+
+const IN_OTHER_FOLDER = /^~[^/]+\/?/;
+
+/** "~ada/a" lies in a home folder, and "~-/a" where the shell was before. */
+export function placesIn(folders: readonly string[], name: string): string[] {
+  const path = expandHome(name);
+  if (isAbsolute(path)) return [path];
+  const around = IN_OTHER_FOLDER.test(path) ? [homedir(), ...folders] : folders;
+  return around.map((folder) => `${folder}/${path.replace(IN_OTHER_FOLDER, '')}`);
+}
+
+export interface Folders {
+  workingDirectory: string;
+  /** Where the line starts, if not there. */
+  shellFolder?: string | undefined;
+}
+
 /** A line that goes through more folders is no daily one. */
 const MOST_FOLDERS = 50;
 /** Each costs a look at the disk. */
@@ -64,6 +86,7 @@ export class ToldThings {
   #folders: readonly string[];
   #places = 0;
   #patterns = 0;
+  #parts = 0;
 
   constructor(shellFolder: string, isFar: (path: string) => boolean) {
     this.#isFar = isFar;
@@ -87,6 +110,18 @@ export class ToldThings {
     const isThere = (folder: string) => this.#isFar(folder) || existsSync(folder);
     // A folder that the line itself makes may be missing yet, and where it can't be made the shell stays.
     return entered.length > 0 && entered.every(isThere) ? entered : [...this.#folders, ...places, ...entered];
+  }
+
+  /**
+   * All that words may lead to, whatever the program makes of them: each as it stands, and what it holds. Undefined where
+   * that is too much.
+   */
+  pathsIn(words: readonly ShellWord[]): string[] | undefined {
+    const names = new Set(words.flatMap(({ value }) => [value, ...value.split(BEFORE_NAME)]));
+    const everywhere = [...new Set([...this.#foldersAfter.values()].flat())];
+    const paths = [...names].flatMap((name) => placesIn(IN_OTHER_FOLDER.test(name) ? everywhere : this.#folders, name));
+    for (const path of paths) this.#parts += path.split('/').length;
+    return this.#parts > MOST_PARTS || this.#folders.length > MOST_FOLDERS ? undefined : paths;
   }
 
   /** Undefined where that can't be told before the program runs. */

@@ -16,7 +16,7 @@ import { isGitPath, isPathWithinDirectory, matchesAllowedWritePath } from './mod
 import { namesSecretsPlainly, mayReadSecrets } from './secret-places.ts';
 import { FILE_WRITE_TOOLS, isHarmlessOwnTool } from './tool-kinds.ts';
 import { findUnseenCode, UNSEEN_REFUSAL } from './unseen-code.ts';
-import type { Folders } from '../approvals/named-files.ts';
+import type { Folders } from '../approvals/told-things.ts';
 import type { PermissionMode } from '../mode-types.ts';
 import {
   permissionsConfigCache,

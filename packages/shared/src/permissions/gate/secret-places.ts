@@ -4,8 +4,8 @@ import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-
 import { findGuardedPlaces } from '@velto/session-tools-core/runtime/guarded-files';
 import { isWithin, realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
 import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
-import { findFiles, leadsTo, mayLeadTo } from '../approvals/found-files.ts';
-import { NamedFiles, placesIn, type Folders } from '../approvals/named-files.ts';
+import { findFiles, leadsTo, mayLeadTo, PATTERN } from '../approvals/found-files.ts';
+import { placesIn, ToldThings, type Folders } from '../approvals/told-things.ts';
 import { findFarDrives, passesThrough } from './far-drives.ts';
 import { realPlaces } from './mode-paths.ts';
 import { watchSearches } from './searches.ts';
@@ -39,6 +39,12 @@ export function askOnce(test: (path: string) => boolean): (path: string) => bool
 /** Of a line and of the scripts in it, whatever their language. */
 const BETWEEN_WORDS = /[\s'"`;|&<>()[\]{}=,]+/;
 const MOST_WORDS = 400;
+
+/**
+ * A line can hold thousands of patterns that go through hundreds of folders each. Only the processor's time counts: on
+ * a busy machine the clock runs out over a daily line.
+ */
+const LONGEST_SEARCH_MS = 500;
 
 type Where = Partial<Folders>;
 
@@ -94,7 +100,15 @@ export function mayReadSecrets(
       // The pattern may find a link that leads there.
       Boolean(findFiles(pattern, isFar)?.some(isSecret)),
   );
-  const files = new NamedFiles({ workingDirectory, shellFolder });
+  const told = new ToldThings(shellFolder, isFar);
+  let searchedMs = 0;
+  const completes = (pattern: string) => {
+    const startedAt = process.threadCpuUsage();
+    const isFound = searchedMs > LONGEST_SEARCH_MS || mayFind(pattern);
+    const { user, system } = process.threadCpuUsage(startedAt);
+    searchedMs += (user + system) / 1000;
+    return isFound;
+  };
   const mayFindSecrets = canIsolateScripts()
     ? () => false
     : watchSearches(() =>
@@ -103,8 +117,16 @@ export function mayReadSecrets(
         ),
       );
   const look = (command: SimpleCommand) => {
-    files.follow(command);
-    const isRisky = mayFindSecrets(command) || files.some(command, isSecret, mayFind);
+    told.follow(command);
+    const words = command.words.slice(1);
+    const paths = told.pathsIn(words);
+    const patterns = told.pathsIn(words.filter(({ isPattern }) => isPattern));
+    const isRisky =
+      mayFindSecrets(command) ||
+      !paths ||
+      !patterns ||
+      paths.some(isSecret) ||
+      patterns.some((path) => PATTERN.test(path) && completes(path));
     return isRisky ? unsafeCommand(command) : undefined;
   };
   return !followCommandLine(

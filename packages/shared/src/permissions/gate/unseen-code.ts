@@ -3,9 +3,8 @@ import { SESSION_SUBFOLDERS } from '../../sessions/paths.ts';
 import { normalizePath } from '../../utils/paths.ts';
 import { getWorkspaceSessionsPath } from '../../workspaces/paths.ts';
 import { countOwnWords } from '../approvals/interpreters.ts';
-import type { Folders } from '../approvals/named-files.ts';
 import { PROJECT_PROGRAMS } from '../approvals/told-acts.ts';
-import { ToldThings } from '../approvals/told-things.ts';
+import { ToldThings, type Folders } from '../approvals/told-things.ts';
 import {
   behindTimeout,
   commandBaseName,
