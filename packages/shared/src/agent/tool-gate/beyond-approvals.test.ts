@@ -215,7 +215,7 @@ beforeAll(() => {
   session = makeSessionFixture();
   const { root, permissionManager } = session;
   const data = join(root, 'sessions/s/data');
-  for (const name of ['a.txt', 'src/a.ts', 'deep/run.sh', 'run.sh', 'node_modules/.bin/tsc', '../other/a.ts'])
+  for (const name of ['.env', 'a.txt', 'src/a.ts', 'deep/run.sh', 'run.sh', 'node_modules/.bin/tsc', '../other/a.ts'])
     write(join(app, name));
   for (const path of [join(data, 'evil.js'), join(homedir(), 'programs/node')]) write(path);
   for (const path of [join(app, 'run.sh'), join(homedir(), 'programs/node')]) chmodSync(path, 0o755);
@@ -306,6 +306,9 @@ test('an approval for writing covers the folders that its user has seen', async 
     ['../notes/b.md', true],
     ['../other/b.ts', false],
     ['sub/b.ts', false],
+    ['.env', false],
+    ['.env.local', true],
+    ['.env.example', true],
     ['out/b.ts', false],
     ['../../bin/ls', false],
     ['../../.config/new', false],
@@ -321,6 +324,7 @@ test('an approval for writing covers the folders that its user has seen', async 
   const prints: [string, boolean][] = [
     ['npm test > /tmp/a.log 2>&1', true],
     [`echo a >> ${app}/.husky/pre-commit`, false],
+    [`echo a > ${app}/.env`, false],
     ['cd ~ && echo a > /proc/self/cwd/a', false],
     ['echo a > ~/a', false],
   ];

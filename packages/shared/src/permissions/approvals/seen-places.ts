@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { basename, delimiter, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
@@ -93,6 +94,9 @@ export class SeenPlaces {
   }
 }
 
+/** Git doesn't keep such a file, so what stood there would be lost for good. */
+const ONLY_COPY = /^\.env(?!.*\.(?:dist|example|sample|template)$)/i;
+
 /**
  * What an approval for writing has to remember to cover a file: nothing if it was seen, else its folder. Undefined where
  * it is asked about each time.
@@ -100,7 +104,9 @@ export class SeenPlaces {
 export function findUnseenFolder(file: string, folders: ChatFolders, allowed: ReadonlySet<string>) {
   const { workingDirectory, ownFolder = workingDirectory } = folders;
   const seen = new SeenPlaces(folders, findFarDrives([workingDirectory, ownFolder]));
-  const standings = seen.standingsOf(resolve(workingDirectory, file), allowed, false);
+  const path = resolve(workingDirectory, file);
+  if (ONLY_COPY.test(basename(path)) && existsSync(path)) return undefined;
+  const standings = seen.standingsOf(path, allowed, false);
   if (standings.some(({ is }) => is === 'never')) return undefined;
   return standings.flatMap((standing) => {
     if (standing.is !== 'new') return [];
