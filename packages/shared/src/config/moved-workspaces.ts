@@ -24,6 +24,10 @@ function driveOf(folder: string): string {
   return above === folder || statOf(above)?.dev !== statOf(folder)?.dev ? folder : driveOf(above);
 }
 
+/** Wherever it lies now. */
+export const isFolderOf = ({ folder }: Workspace, rootPath: string): boolean =>
+  folder !== undefined && folder.identity === identityOf(rootPath);
+
 export function noteFolder(rootPath: string): FolderNote | undefined {
   const id: unknown = loadWorkspaceConfig(rootPath)?.id;
   const identity = identityOf(rootPath);

@@ -12,7 +12,7 @@ import { noteEarlierPlaces } from '../workspaces/inside.ts';
 import { findWorkspaceIcon } from '../workspaces/overview.ts';
 import { listRecords } from '../workspaces/records.ts';
 import { extractWorkspaceSlugFromPath } from '../workspaces/slug.ts';
-import { findMoved, noteFolder } from './moved-workspaces.ts';
+import { findMoved, isFolderOf, noteFolder } from './moved-workspaces.ts';
 import { getWorkspaceDataPath } from './paths.ts';
 import { deleteRemoteToken, withRemoteToken } from './secrets/tokens.ts';
 import { loadStoredConfig, openWorkspaceEntry, readStoredConfig, saveConfig, updateStoredConfig } from './storage.ts';
@@ -51,6 +51,10 @@ export function findMovedWorkspace(rootPath: string): Workspace | undefined {
   const workspaces = loadStoredConfig()?.workspaces ?? [];
   return findListed(workspaces, rootPath) ? undefined : findMoved(workspaces, resolve(expandPath(rootPath)));
 }
+
+/** The user has opened it before, here or at an earlier place. */
+export const isKnownFolder = (rootPath: string): boolean =>
+  (readStoredConfig()?.workspaces ?? []).some((entry) => isFolderOf(entry, resolve(expandPath(rootPath))));
 
 const findListed = (workspaces: readonly Workspace[], rootPath: string) =>
   workspaces.find((entry) => identifyFolder(entry.rootPath) === identifyFolder(rootPath));

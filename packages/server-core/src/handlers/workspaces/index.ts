@@ -7,6 +7,7 @@ import {
   addWorkspace,
   findMovedWorkspace,
   getWorkspaceByNameOrId,
+  isKnownFolder,
   setActiveWorkspace,
   updateWorkspaceRemoteServer,
 } from '@velto/shared/config/workspaces';
@@ -61,7 +62,9 @@ export function registerWorkspaceCoreHandlers(server: RpcServer, deps: HandlerDe
     const places = otherFolder ? [path, join(otherFolder, slug)] : [path];
     return { exists: places.some((place) => existsSync(place)), path };
   });
-  server.handle(C.workspaces.FIND_ACTING_PARTS, (_context, folderPath) => findActingParts(folderPath.trim()));
+  server.handle(C.workspaces.FIND_ACTING_PARTS, (_context, folderPath) =>
+    isKnownFolder(folderPath.trim()) ? [] : findActingParts(folderPath.trim()),
+  );
   server.handle(C.workspaces.UPDATE_REMOTE, (_context, workspaceId, remoteServer) => {
     updateWorkspaceRemoteServer(workspaceId, remoteServer);
     announce();

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { homedir } from 'node:os';
@@ -115,6 +115,19 @@ it('finds what a cloned folder would run as a workspace, and nothing in other pr
   add('sessions/a/session.jsonl', '{ "id": "a", "workspaceRootPath": "~" }');
   const folders = entries.map((name) => name.split('/')[0]);
   expect(await find()).toEqual(['config.json', ...ACTING_FILES, ...folders]);
+});
+
+it('trusts a folder that was moved since it was opened, and no copy of it', async () => {
+  const [folder, moved, copy] = ['own', 'moved', 'copy'].map((name) => join(homedir(), name)) as [
+    string,
+    string,
+    string,
+  ];
+  await call(C.workspaces.CREATE, folder, 'Own');
+  cpSync(folder, copy, { recursive: true });
+  renameSync(folder, moved);
+  expect(await call(C.workspaces.FIND_ACTING_PARTS, moved)).toEqual([]);
+  expect(await call(C.workspaces.FIND_ACTING_PARTS, copy)).toContain('config.json');
 });
 
 it('sends what happens in a workspace to the windows that are in it now', async () => {
