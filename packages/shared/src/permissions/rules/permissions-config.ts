@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { readFollowedFile } from '../../utils/disk/watched-files.ts';
 import { CONFIG_DIR } from '../../utils/paths.ts';
+import { getVeltoAgentReadOnlyBashPatterns } from './agent-cli-domains.ts';
 import { type MergedPermissionsConfig, mergePermissions, type PermissionsLayer } from './permissions-merge.ts';
 import { type ParsedPermissionsConfig, parsePermissionsJson } from './permissions-parse.ts';
 import { readShippedRules } from './permissions-defaults.ts';
@@ -30,6 +31,9 @@ export const loadWorkspacePermissionsConfig = (workspaceRootPath: string): Loade
 
 export const loadSourcePermissionsConfig = (workspaceRootPath: string, sourceSlug: string): LoadedFile =>
   loadFile(getSourcePermissionsPath(workspaceRootPath, sourceSlug));
+
+/** What only reads of the application's own command line. */
+const OWN_COMMANDS = parsePermissionsJson(JSON.stringify({ allowedBashPatterns: getVeltoAgentReadOnlyBashPatterns() }));
 
 /**
  * Every tool call asks for the rules, so a file is read once until it changes; a missing one is not looked for again.
@@ -109,6 +113,7 @@ class PermissionsConfigCache {
   #build(workspaceRootPath: string, slugs: readonly string[]): MergedPermissionsConfig {
     const [, ...others] = placesOf(workspaceRootPath, 'permissions.json');
     const layers: { config: LoadedFile; sourceSlug?: string }[] = [
+      { config: OWN_COMMANDS },
       { config: this.getDefaultConfig() },
       { config: this.getWorkspaceConfig(workspaceRootPath) },
       ...others.map((path) => ({ config: this.#load(path, () => loadFile(path)) })),
