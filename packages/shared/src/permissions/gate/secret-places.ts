@@ -36,8 +36,11 @@ export function askOnce(test: (path: string) => boolean): (path: string) => bool
   };
 }
 
-/** Of a line and of the scripts in it, whatever their language. */
-const BETWEEN_WORDS = /[\s'"`;|&<>()[\]{}=,]+/;
+/**
+ * Of a line and of the scripts in it, whatever their language. A backslash that was left from "\(" would be the whole
+ * drive on Windows.
+ */
+const BETWEEN_WORDS = /(?:\\?[\s'"`;|&<>()[\]{}=,])+/;
 const MOST_WORDS = 400;
 
 /**
