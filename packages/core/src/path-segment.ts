@@ -5,3 +5,9 @@
 export function isPathSegment(text: unknown): text is string {
   return typeof text === 'string' && text !== '' && text !== '.' && text !== '..' && !/[/\\\0]/.test(text);
 }
+
+/**
+ * Windows takes such a name for a device, whatever its ending. Node writes the file there all the same, and no other
+ * program opens it; nor can git check it out.
+ */
+export const isDeviceName = (name: string): boolean => /^(?:con|prn|aux|nul|(?:com|lpt)\d) *(?:\.|$)/i.test(name);

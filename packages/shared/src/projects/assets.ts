@@ -1,7 +1,7 @@
 import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { isPathSegment } from '@velto/core/path-segment';
+import { isDeviceName, isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
 import { readEntries } from '../utils/disk/entries.ts';
 import { shortenFileName } from '../utils/disk/file-name.ts';
@@ -57,7 +57,7 @@ export function sanitizeAssetFilename(filename: string): string {
     .replace(/[\u0000-\u001F\u007F]/g, '')
     .replace(/[<>:"|?*]/g, '_')
     .replace(/^[. ]+|[. ]+$/g, '');
-  return shortenFileName(name, MAX_NAME_BYTES) || 'asset';
+  return shortenFileName(isDeviceName(name) ? `_${name}` : name, MAX_NAME_BYTES) || 'asset';
 }
 
 export function resolveUniqueAssetPath(folder: string, filename: string): string {

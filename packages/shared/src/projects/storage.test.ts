@@ -60,7 +60,10 @@ test('what else lies in its folder outlives a project, and a new one of that nam
   writeFileSync(join(getProjectPath(root, slug), 'beds.md'), 'Beds');
   deleteProject(root, slug);
   expect(readdirSync(getProjectPath(root, slug))).toEqual(['beds.md']);
-  expect([loadWorkspaceProjects(root), createProject(root, { name: 'Garden' }).slug]).toEqual([[], 'garden-2']);
+  expect(loadWorkspaceProjects(root)).toEqual([]);
+  expect(createProject(root, { name: 'Garden' }).slug).toBe('garden-2');
+  // Windows knows a device by this name.
+  expect(createProject(root, { name: 'Aux' }).slug).toBe('aux-2');
 });
 
 test('a colour that would load something is none', () => {
@@ -162,6 +165,7 @@ test('assets get names of their own, and only assets are deleted', async () => {
 test.each([
   ['C:\\temp\\plan?.pdf', 'plan_.pdf'],
   ['..', 'asset'],
+  ['Con.txt', '_Con.txt'],
   ['', 'asset'],
   ['/etc/', 'asset'],
   [`${'é'.repeat(300)}.png`, `${'é'.repeat(98)}.png`],

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { isPathSegment } from '@velto/core/path-segment';
+import { isDeviceName, isPathSegment } from '@velto/core/path-segment';
 import { ICON_EXTENSIONS } from '../icons/constants.ts';
 import { TEMPORARY_FILE_PATTERN } from '../utils/disk/files.ts';
 import { isFreeFolder, namesIn } from '../utils/disk/names-in.ts';
@@ -97,8 +97,9 @@ export const listRecords = (root: string, kind: RecordKind): string[] =>
 /** The name itself, else the first of "name-2", "name-3" and so on that nothing has, whosever it is. */
 export function findFreeName(root: string, kind: RecordKind, wanted: string, isTaken = (_name: string) => false) {
   const folder = getRecordsPath(root, kind);
+  const isFree = (name: string) => !isTaken(name) && !isDeviceName(name) && isFreeFolder(join(folder, name));
   let name = wanted;
-  for (let number = 2; isTaken(name) || !isFreeFolder(join(folder, name)); number++) name = `${wanted}-${number}`;
+  for (let number = 2; !isFree(name); number++) name = `${wanted}-${number}`;
   // Another computer may take it in this very moment.
   noteRead(join(folder, name, KINDS[kind].file), null);
   return name;

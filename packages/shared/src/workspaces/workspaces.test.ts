@@ -127,6 +127,7 @@ describe('names', () => {
     ['Ügyfél', 'ugyfel'],
     ['日本語', 'workspace'],
     ['../..', 'workspace'],
+    ['Aux', 'aux-1'],
   ])('the slug of %s is %s', (name, expected) => {
     expect(generateSlug(name)).toBe(expected);
   });
