@@ -188,6 +188,7 @@ export class SessionLifecycle {
       });
     }
     if (emitCreatedEvent) this.#engine.events.emit(session, 'session_created', {});
+    if (!session.hidden) this.#engine.signals.raise('sessionChanged', session);
     return toSession(session);
   }
 

@@ -8,6 +8,7 @@ import { createSource } from '@velto/shared/sources/create';
 import { getDefaultStatusConfig } from '@velto/shared/statuses/defaults';
 import { createStatus } from '@velto/shared/statuses/operations';
 import { STATUS_CONFIG_FILE } from '@velto/shared/statuses/store';
+import { logPlaceOf } from '@velto/shared/workspaces/git-ignore';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { insist } from '@velto/test-kit/waiting';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
@@ -241,4 +242,10 @@ it('shows a chat under To do once its status is taken out of the file, and after
   notify(`sessions/${id}/session.jsonl`);
   await engine.heard('name_changed', id);
   expect(status()).toBe('todo');
+});
+
+it('tells automations what a new chat starts with, though the system reports no change of its file', async () => {
+  engine.manager.engine.watch.stop(root());
+  await engine.manager.createSession(engine.workspaceId, { labels: ['urgent'] });
+  await vi.waitFor(() => expect(readFileSync(logPlaceOf(root(), 'events.jsonl'), 'utf8')).toContain('LabelAdd'));
 });
