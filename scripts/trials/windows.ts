@@ -1,5 +1,5 @@
 import assert from 'node:assert/strict';
-import { existsSync } from 'node:fs';
+import { existsSync, globSync, renameSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type IPty, spawn } from '@lydell/node-pty';
@@ -47,13 +47,21 @@ export default async function run(): Promise<string[]> {
     }
   }
   await server.stop();
+  for (const id of chats.values()) moveToCloud(computer, id);
   server = await startServer(computer);
   for (const [protocol, id] of chats) {
     const { messages } = await server.window.invoke<Session>(C.sessions.GET_MESSAGES, id);
     assert.equal(messages.at(-1)?.content, `${protocol} answers`);
   }
   await server.stop();
-  return [...lines, 'Ctrl+C, start: the chats are there', ...runTests(computer)];
+  return [...lines, 'Ctrl+C, start: the chats are there', ...(await runTests(computer))];
+}
+
+/** To wine, a folder behind a link of Linux bears the mark that OneDrive gives to all that it keeps. */
+function moveToCloud({ home }: WindowsComputer, chatId: string): void {
+  const [folder] = globSync(join(home, '.velto/workspaces/*/sessions', chatId));
+  renameSync(folder!, join(home, chatId));
+  symlinkSync(join(home, chatId), folder!);
 }
 
 function open(computer: WindowsComputer, file: string, ...words: string[]) {

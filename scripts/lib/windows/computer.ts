@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process';
+import { execFileSync, spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -54,10 +54,17 @@ export function setUpWindows(): WindowsComputer {
   if (!existsSync(join(SYSTEM, 'drive_c/windows/system32', `${RANDOM}.dll`))) makeSystem(env);
   copyProject();
   installPackages();
+  endWithUs(env);
   const home = join(SYSTEM, 'drive_c/users', USER);
   rmSync(home, { recursive: true, force: true });
   mkdirSync(home);
   return { env: { ...env, TRIAL_HOME: `C:\\users\\${USER}` }, project: PROJECT, home };
+}
+
+/** What wine has started would go on without whoever started it. */
+function endWithUs(env: Record<string, string>): void {
+  process.once('exit', () => void spawnSync('wineserver', ['-k'], { env }));
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => process.exit(1));
 }
 
 function makeSystem(env: Record<string, string>): void {

@@ -1,16 +1,18 @@
 import assert from 'node:assert/strict';
-import { execFileSync, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { existsSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 import { NODE, type WindowsComputer } from './computer.ts';
 
-const TESTS = ['packages/server-core', 'secret-places'];
+const TESTS = ['packages/server-core', 'secret-places', 'tool-gate'];
 const LONGEST_MS = 90 * 60_000;
 
 /** What a test fails for that Windows can, by what it says or by its name. */
 const LACKS: readonly [lack: string, RegExp][] = [
   ['makes no links', /wine makes no links/],
-  ['has no git', /spawn(?:Sync)? git ENOENT/],
+  ['has no git', /spawn(?:Sync)? git ENOENT|git remote get-url/],
   ['ends its shell with another code where a program is missing', /Can't recognize/],
   [
     'tells of no change below the folders in a watched one',
@@ -25,8 +27,8 @@ interface Result {
 }
 
 /** Tells how many pass, and by name those that fail for what wine lacks. Throws when others fail. */
-export function runTests(computer: WindowsComputer): string[] {
-  const results = runAll(computer);
+export async function runTests(computer: WindowsComputer): Promise<string[]> {
+  const results = await runAll(computer);
   const failures = results.filter(({ kind }) => kind === 'failed');
   const isFor =
     (lack: RegExp) =>
@@ -42,17 +44,17 @@ export function runTests(computer: WindowsComputer): string[] {
   return [`engine tests: ${passed} passed, ${failures.length} failed`, ...explained];
 }
 
-function runAll({ env, project }: WindowsComputer): Result[] {
+async function runAll({ env, project }: WindowsComputer): Promise<Result[]> {
   const config = ['--config', 'scripts/lib/windows/vitest.config.mjs', '--project', 'node'];
   const [wine, node] = NODE;
   const file = join(project, 'test-results.jsonl');
   rmSync(file, { force: true });
-  const options = { cwd: project, env, stdio: 'ignore', timeout: LONGEST_MS } as const;
-  spawnSync(wine, [node, 'node_modules/vitest/vitest.mjs', 'run', ...config, ...TESTS], options);
+  const output = openSync(join(project, 'test-output.txt'), 'w');
+  const words = [node, 'node_modules/vitest/vitest.mjs', 'run', ...config, ...TESTS];
+  const tests = spawn(wine, words, { cwd: project, env, stdio: ['ignore', output, output] });
+  await Promise.race([once(tests, 'close'), wait(LONGEST_MS, undefined, { ref: false })]);
   const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
   const results = lines.map((line) => JSON.parse(line) as Result);
   if (results.at(-1)?.kind === 'end') return results;
-  // What it has started goes on without it.
-  execFileSync('wineserver', ['-k'], { env });
-  throw new Error(`The tests came to no end after ${results.length} of them`);
+  throw new Error(`The tests came to no end after ${results.length} of them, see test-output.txt in ${project}`);
 }

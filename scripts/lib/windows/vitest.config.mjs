@@ -21,6 +21,8 @@ const patient = {
   hookTimeout: 300_000,
   expect: { poll: { timeout: 120_000 } },
   env: { VELTO_TEST_PATIENCE: '120000' },
+  // What a test fails for is found by its words.
+  chaiConfig: { truncateThreshold: 0 },
 };
 
 const { test } = project;
