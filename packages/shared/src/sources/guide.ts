@@ -12,10 +12,13 @@ const FIELDS: Readonly<Record<string, 'scope' | 'guidelines' | 'context' | 'apiN
   'api notes': 'apiNotes',
 };
 
+/** As git writes them on Windows. */
+const withoutReturns = (text: string) => text.replaceAll('\r\n', '\n');
+
 /** Reads the known sections; a later one of the same name replaces an earlier. */
 export function parseGuideMarkdown(raw: string): SourceGuide {
   const guide: SourceGuide = { raw };
-  for (const [, heading = '', text = ''] of raw.matchAll(SECTION)) {
+  for (const [, heading = '', text = ''] of withoutReturns(raw).matchAll(SECTION)) {
     const field = FIELDS[heading.toLowerCase()];
     if (field) guide[field] = text.trim();
     else Object.assign(guide, readCache(text));
@@ -34,7 +37,7 @@ const MAX_TAGLINE_LENGTH = 100;
 /** The line after the title, else the first of the scope. Lines in brackets are placeholders. */
 export function extractTagline(guide: SourceGuide | null | undefined): string | null {
   if (!guide?.raw) return null;
-  const lines = [LINE_AFTER_TITLE.exec(guide.raw)?.[1], guide.scope?.split('\n')[0]];
+  const lines = [LINE_AFTER_TITLE.exec(withoutReturns(guide.raw))?.[1], guide.scope?.split('\n')[0]];
   const tagline = lines.map((line) => line?.trim()).find((line) => line && !/^(##|\()/.test(line));
   return tagline?.slice(0, MAX_TAGLINE_LENGTH) ?? null;
 }

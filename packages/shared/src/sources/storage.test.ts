@@ -106,6 +106,7 @@ test.each([
 test.each([
   ['# Linear\n\nIssue tracking\n', 'Issue tracking'],
   ['# Linear\n\n(Add one)\n## Scope\nAll teams\nand more', 'All teams'],
+  ['# Linear\r\n\r\n(Add one)\r\n## Scope\r\nAll teams\r\nand more', 'All teams'],
   [starterGuide('Linear').raw, null],
 ])('the tagline of %j', (raw, tagline) => expect(extractTagline(parseGuideMarkdown(raw))).toBe(tagline));
 

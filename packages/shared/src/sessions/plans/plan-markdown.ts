@@ -37,7 +37,7 @@ export function formatPlanAsMarkdown(plan: Plan): string {
 /** Reads back title, state, summary and steps; what else the file says is for people. */
 export function parsePlanFromMarkdown(text: string, id: string): Plan | null {
   if (typeof text !== 'string') return null;
-  const lines = text.split('\n');
+  const lines = text.split(/\r?\n/);
   const after = (prefix: string) => {
     const line = lines.find((candidate) => candidate.startsWith(prefix));
     return line?.slice(prefix.length).trim();
