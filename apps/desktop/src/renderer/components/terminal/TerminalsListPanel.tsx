@@ -18,7 +18,8 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
   const { terminals, add, close } = useTerminals();
   const selectedId = state.details?.terminalId;
   const closeAndLeave = (id: string) => close(id).then(() => id === selectedId && show(), showFailure);
-  const addButton = <IconButton icon={<Plus />} label={t('terminal.new')} onClick={() => show(add())} />;
+  const open = () => void add().then(show, showFailure);
+  const addButton = <IconButton icon={<Plus />} label={t('terminal.new')} onClick={open} />;
   return (
     <NavigatorPanel title={t('sidebar.terminals')} headerActions={addButton}>
       <EntityPanel
@@ -35,7 +36,7 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
             title={t('terminal.none')}
             description={t('terminal.emptyDescription')}
           >
-            <Button variant="outline" onClick={() => show(add())}>
+            <Button variant="outline" onClick={open}>
               {t('terminal.new')}
             </Button>
           </EntityListEmptyScreen>

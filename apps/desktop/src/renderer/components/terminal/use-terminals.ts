@@ -1,7 +1,7 @@
 import { i18n } from '@velto/shared/i18n/instance';
 import { useAtom } from 'jotai';
 import { terminalsByWorkspaceAtom, type TerminalEntry } from '../../atoms/terminals.ts';
-import { useAppShellContext } from '../../context/AppShellContext.tsx';
+import { useActiveWorkspace, useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
 
 function freeTitle(terminals: TerminalEntry[]): string {
@@ -14,15 +14,19 @@ function freeTitle(terminals: TerminalEntry[]): string {
 /** The terminal records of the window's workspace. A shell starts when its record is first shown. */
 export function useTerminals() {
   const workspaceId = useAppShellContext().activeWorkspaceId ?? '';
+  const isWorkElsewhere = Boolean(useActiveWorkspace()?.remoteServer);
   const [byWorkspace, setByWorkspace] = useAtom(terminalsByWorkspaceAtom);
   const terminals = byWorkspace[workspaceId] ?? [];
   const change = (edit: (old: TerminalEntry[]) => TerminalEntry[]) =>
     setByWorkspace((all) => ({ ...all, [workspaceId]: edit(all[workspaceId] ?? []) }));
   return {
     terminals,
-    add(): string {
+    /** It starts where the workspace's chats do. */
+    async add(): Promise<string> {
+      const settings = isWorkElsewhere ? undefined : await desktopApi().getWorkspaceSettings(workspaceId);
       const id = crypto.randomUUID();
-      change((old) => [...old, { id, title: freeTitle(old), createdAt: Date.now() }]);
+      const cwd = settings?.workingDirectory ?? undefined;
+      change((old) => [...old, { id, title: freeTitle(old), cwd, createdAt: Date.now() }]);
       return id;
     },
     /** The record goes last: without it a running shell could never be reached again. */
