@@ -25,7 +25,8 @@ it.each([
   let shown = '';
   const listen = () => ({ dispose: nothing });
   const write = (text: unknown) => void (shown += String(text));
-  const detach = attachTerminal({ cols: 80, rows: 24, write, reset: nothing, onData: listen, onResize: listen }, 't');
+  const screen = { cols: 80, rows: 24, textarea: undefined, write, reset: nothing, onData: listen, onResize: listen };
+  const detach = attachTerminal(screen, 't');
   print({ id: 't', data: 'early' });
   answer.resolve(result);
   await expect.poll(() => shown).not.toBe('');
@@ -35,12 +36,12 @@ it.each([
   expect(shown).toBe(expected);
 });
 
-it('sends all that a program asked the screen for as one answer', async () => {
-  const writeTerminal = vi.fn(async () => {});
+it('sends all that a program asked the screen for as one answer, and its size to whoever comes back', async () => {
+  const [writeTerminal, resizeTerminal] = [vi.fn(async () => {}), vi.fn(async () => {})];
   const ending = () => nothing;
   vi.stubGlobal('desktopAPI', {
     createTerminal: async () => ({ ok: true }),
-    resizeTerminal: async () => {},
+    resizeTerminal,
     writeTerminal,
     onTerminalData: ending,
     onTerminalExit: ending,
@@ -52,8 +53,13 @@ it('sends all that a program asked the screen for as one answer', async () => {
     return { dispose: nothing };
   };
   const onResize = () => ({ dispose: nothing });
-  const detach = attachTerminal({ cols: 80, rows: 24, write: nothing, reset: nothing, onData, onResize }, 't');
+  const textarea = document.createElement('textarea');
+  const screen = { cols: 80, rows: 24, textarea, write: nothing, reset: nothing, onData, onResize };
+  const detach = attachTerminal(screen, 't');
   for (const answer of ['1', '2', '3']) type(answer);
   await vi.waitFor(() => expect(writeTerminal).toHaveBeenCalledWith('t', '123'));
+  resizeTerminal.mockClear();
+  textarea.dispatchEvent(new Event('focus'));
+  expect(resizeTerminal).toHaveBeenCalledWith('t', 80, 24);
   detach();
 });

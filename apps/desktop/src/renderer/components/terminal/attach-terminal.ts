@@ -10,7 +10,7 @@ const failureNotice = (reason?: string) =>
   notice(RED, i18n.t('terminal.failedToStart') + (reason ? `: ${reason}` : ''));
 const exitNotice = (code: number) => notice(GREY, i18n.t('terminal.exited') + (code ? ` (${code})` : ''));
 
-type Screen = Pick<Terminal, 'cols' | 'rows' | 'write' | 'reset' | 'onData' | 'onResize'>;
+type Screen = Pick<Terminal, 'cols' | 'rows' | 'write' | 'reset' | 'onData' | 'onResize' | 'textarea'>;
 
 /** A lost line shows when it is back: the terminal is attached again. */
 const ignore = () => {};
@@ -66,10 +66,13 @@ export function attachTerminal(screen: Screen, id: string, cwd?: string): () => 
     api.onReconnected(() => hasEnded || void attach()),
   ];
   const listeners = [screen.onData(type), screen.onResize(sendSize)];
+  // The shell has one size, and another window may have given it its own.
+  screen.textarea?.addEventListener('focus', sendSize);
   void attach();
   return () => {
     attempt++;
     for (const end of subscriptions) end();
     for (const listener of listeners) listener.dispose();
+    screen.textarea?.removeEventListener('focus', sendSize);
   };
 }
