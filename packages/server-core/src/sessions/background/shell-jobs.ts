@@ -5,6 +5,7 @@
  */
 import { execFile } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { readFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import { uptime } from 'node:os';
 import { promisify } from 'node:util';
@@ -69,26 +70,32 @@ async function hangUp(wanted: readonly Wanted[]): Promise<void> {
 const CLOCK_TICK_MS = 10;
 
 async function readProc(): Promise<RunningProcess[]> {
-  const readStat = async (pid: string | number) => {
-    const stat = await readFile(`/proc/${pid}/stat`, 'utf8').catch(() => '');
+  // No disk is asked, and a file at a time in the background would cost ten times as much.
+  const readStat = (pid: string | number) => {
+    let stat = '';
+    try {
+      stat = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    } catch {
+      // It has ended meanwhile.
+    }
     // The program's name stands in brackets and may hold spaces.
     const fields = stat.split(') ').at(-1)!.split(' ');
     return { state: fields[0], group: fields[2], ticks: Number(fields[19]) };
   };
-  const ownTicks = (await readStat(process.pid)).ticks;
+  const ownTicks = readStat(process.pid).ticks;
   // Node counts from when it was loaded, which takes long on a busy disk: what an earlier answer left running would
   // seem to come from the next one. In some containers the uptime is that of the container, and the ticks are not.
   const bootedAt = Date.now() - uptime() * 1000;
   const ownStart = Math.min(bootedAt + ownTicks * CLOCK_TICK_MS, performance.timeOrigin);
-  const read = async (pid: string): Promise<RunningProcess[]> => {
-    const { state, group, ticks } = await readStat(pid);
+  const read = (pid: string): RunningProcess[] => {
+    const { state, group, ticks } = readStat(pid);
     if (!group || state === 'Z') return [];
     const startedAt = ownStart + (ticks - ownTicks) * CLOCK_TICK_MS;
     const environment = () => readFile(`/proc/${pid}/environ`, 'latin1');
     return [{ pid: Number(pid), group: Number(group), startedAt, environment }];
   };
   const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
-  return (await Promise.all(pids.map(read))).flat();
+  return pids.flatMap(read);
 }
 
 async function askPs(): Promise<RunningProcess[]> {
