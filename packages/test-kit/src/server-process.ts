@@ -6,8 +6,6 @@ import type { WsRpcClient } from '@velto/server-core/transport/ws-rpc-client';
 import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
-/** Where the servers and the application keep theirs too. */
-const COMPILED = join(ROOT, '.cache/compiled');
 const TOKEN = 'test-token-0123456789abcdef';
 /** A busy machine may take a minute for what takes a second. */
 const START_MS = 120_000;
@@ -41,8 +39,7 @@ export async function seedConnection(
   modelUrl: string,
   protocol: 'anthropic' | 'openai' = 'anthropic',
 ): Promise<void> {
-  const env = { ...home.env, NODE_COMPILE_CACHE: COMPILED };
-  const child = runScript('packages/test-kit/src/seed-connection.ts', [modelUrl, protocol], env);
+  const child = runScript('packages/test-kit/src/seed-connection.ts', [modelUrl, protocol], home.env);
   let output = '';
   child.stderr?.on('data', (chunk) => (output += chunk));
   const [code] = await once(child, 'exit');

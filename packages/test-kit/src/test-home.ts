@@ -13,6 +13,9 @@ export interface TestHome {
   dispose(): void;
 }
 
+/** Where the servers and the application keep theirs too. Without it, Node makes JavaScript of our sources each time. */
+const COMPILED = join(import.meta.dirname, '../../../.cache/compiled');
+
 const ENTERED = ['HOME', 'USERPROFILE', 'VELTO_CONFIG_DIR'];
 
 export function makeTestHome(more: Record<string, string> = {}): TestHome {
@@ -26,6 +29,7 @@ export function makeTestHome(more: Record<string, string> = {}): TestHome {
     TMPDIR: tmpdir(),
     LANG: 'C.UTF-8',
     VELTO_CONFIG_DIR: configDir,
+    NODE_COMPILE_CACHE: COMPILED,
     CLAUDE_CONFIG_DIR: join(path, '.claude'),
     CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
     CLAUDE_CODE_MAX_RETRIES: '0',
