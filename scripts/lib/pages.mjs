@@ -49,7 +49,7 @@ export function ensureBundles() {
   if (!areBundled()) spawnSync(...bundleBuild());
 }
 
-/** For the next start, beside an application that runs in this process. */
+/** For the next start, beside what runs already. */
 export function renewBundles() {
   if (!areBundled()) spawn(...bundleBuild()).unref();
 }

@@ -2,6 +2,9 @@
 // many modules.
 import { enableCompileCache } from 'node:module';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { findCurrentBundle, recordOf } from '@velto/shared/utils/bundle';
 
 enableCompileCache(join(import.meta.dirname, '../../../.cache/compiled'));
-await import('./serve.ts');
+const bundle = findCurrentBundle(recordOf('server'));
+await import(bundle ? pathToFileURL(bundle).href : './serve.ts');

@@ -12,6 +12,7 @@ export const BUNDLE_FOLDER = join(ROOT, '.cache', 'main');
 export const BUNDLES = {
   'first-steps': 'apps/desktop/src/main/first-steps.ts',
   launch: 'apps/desktop/src/main/launch.ts',
+  server: 'packages/server-core/src/serve.ts',
   'pi-agent-server': 'packages/pi-agent-server/src/main.ts',
 };
 
