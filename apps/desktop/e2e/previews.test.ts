@@ -85,6 +85,17 @@ test('files open in place, each in its viewer', async () => {
   }
 });
 
+const BOXES = Object.entries({
+  mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006',
+  wp: 'http://schemas.openxmlformats.org/drawingml/2006/wordprocessingDrawing',
+  wps: 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape',
+  v: 'urn:schemas-microsoft-com:vml',
+  w10: 'urn:schemas-microsoft-com:office:word',
+})
+  .map(([name, address]) => `xmlns:${name}="${address}"`)
+  .join(' ');
+const boxed = (text: string) => `<w:txbxContent><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:txbxContent>`;
+
 test('a Word document is laid out apart from the window, and one that is none says so', async () => {
   const types = 'http://schemas.openxmlformats.org/package/2006/content-types';
   const relations = 'http://schemas.openxmlformats.org/package/2006/relationships';
@@ -102,7 +113,9 @@ test('a Word document is laid out apart from the window, and one that is none sa
   );
   zip.file(
     'word/document.xml',
-    `<w:document xmlns:w="${words}"><w:body><w:p><w:r><w:t>Dear Ada</w:t></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings" w:char="F0FC"/></w:r></w:p></w:body></w:document>`,
+    `<w:document xmlns:w="${words}" ${BOXES}><w:body><w:p><w:r><w:t>Dear Ada</w:t></w:r></w:p><w:p><w:r><w:sym w:font="Wingdings" w:char="F0FC"/></w:r></w:p>
+<w:p><w:r><w:pict><v:rect style="position:absolute;width:90pt;height:30pt"><v:textbox>${boxed('Old box')}</v:textbox><w10:wrap type="square"/></v:rect></w:pict></w:r><w:r><w:t>runs around</w:t></w:r></w:p>
+<w:p><w:r><mc:AlternateContent><mc:Choice Requires="wps"><w:drawing><wp:inline><wps:txbx>${boxed('New box')}</wps:txbx></wp:inline></w:drawing></mc:Choice><mc:Fallback><w:pict/></mc:Fallback></mc:AlternateContent></w:r></w:p></w:body></w:document>`,
   );
   const letter = file('letter.docx', await zip.generateAsync({ type: 'uint8array' }));
   await turnEnded(page);
@@ -111,6 +124,10 @@ test('a Word document is laid out apart from the window, and one that is none sa
   await page.getByRole('link', { name: 'the letter' }).click();
   await overlay().frameLocator('iframe').getByText('Dear Ada').waitFor();
   await overlay().frameLocator('iframe').getByText('✔').waitFor();
+  await overlay().frameLocator('iframe').getByText('New box').waitFor();
+  const boundsOf = (text: string) => overlay().frameLocator('iframe').getByText(text).boundingBox();
+  const [box, line] = [await boundsOf('Old box'), await boundsOf('runs around')];
+  expect(line!.x).toBeGreaterThan(box!.x + box!.width);
   await overlay().getByRole('button', { name: 'Close' }).click();
   await page.getByRole('link', { name: 'the fake' }).click();
   await overlay().getByRole('alert').waitFor();

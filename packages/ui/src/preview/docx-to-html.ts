@@ -1,10 +1,22 @@
 // Neither package offers its complete script by name.
 import libraryUrl from '../../../../node_modules/docx-preview/dist/docx-preview.min.js?url';
 import unzipUrl from '../../../../node_modules/jszip/dist/jszip.min.js?url';
+import WORD_BOXES from './word-boxes.js?raw';
 import { FrameApart } from '../foreign/frame-apart.ts';
 
-const PAGE_LOOK =
-  '<style>body{margin:0;background:#ececef}body .docx-wrapper{background:none;min-width:fit-content}body .docx-wrapper>section.docx{box-shadow:0 1px 4px #0003}</style>';
+/** A page is made smaller to fit the panel. On a phone nobody could read it then: there its lines are broken anew. */
+const PAGE_LOOK = `<style>
+body{margin:0;background:#ececef}
+body .docx-wrapper{background:none;min-width:fit-content;padding:30px 8px 0}
+body .docx-wrapper>section.docx{box-shadow:0 1px 4px #0003}
+@media (min-width:600px){body{zoom:min(1,tan(atan2(100vw - 32px,var(--page-width))))}}
+@media (max-width:599px){
+body .docx-wrapper{min-width:0;padding:0;align-items:stretch}
+body .docx-wrapper>section.docx{width:auto!important;min-height:0!important;padding:20px 16px!important;margin:0 0 8px;overflow-x:auto}
+body .docx :is(table,col,td){width:auto!important}
+body .docx :is(img,object){max-width:100%;height:auto!important}
+}
+</style>`;
 
 /** What an archive says of its size can be untrue, so it is counted: a few megabytes can fill the machine's memory. */
 const MOST_UNPACKED = 500_000_000;
@@ -30,13 +42,16 @@ const WORD_SIGNS = {
 
 const SCRIPT = `
 const signs = ${JSON.stringify(WORD_SIGNS)};
+let loadArchive;
 function prepare(scripts) {
   for (const text of scripts) document.head.append(Object.assign(document.createElement('script'), { text }));
+  loadArchive = JSZip.loadAsync;
 }
-async function checkSize(bytes) {
-  const { files } = await JSZip.loadAsync(bytes);
+${WORD_BOXES}
+async function unpack(bytes) {
+  const archive = await loadArchive(bytes);
   let size = 0;
-  for (const file of Object.values(files)) {
+  for (const file of Object.values(archive.files)) {
     await new Promise((resolve, reject) => {
       const stream = file.internalStream('uint8array').on('end', resolve).on('error', reject);
       stream.on('data', ({ length }) => {
@@ -46,12 +61,21 @@ async function checkSize(bytes) {
       stream.resume();
     });
   }
+  for (const part of archive.file(/^word\\/(document|header|footer|footnotes|endnotes)\\d*\\.xml$/)) {
+    archive.file(part.name, settleBoxes(await part.async('string')));
+  }
+  return archive;
 }
 async function answer(bytes) {
-  await checkSize(bytes);
+  const archive = await unpack(bytes);
+  // The library would read all of it once more.
+  JSZip.loadAsync = async () => archive;
   const holder = document.createElement('div');
   await docx.renderAsync(bytes, holder, holder, { useBase64URL: true, renderAltChunks: false });
-  return holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
+  settleLayout(holder);
+  const widths = [...holder.querySelectorAll('section')].map(({ style }) => parseFloat(style.width) || 0);
+  const look = '<style>body{--page-width:' + Math.max(...widths, 1) + 'pt}</style>';
+  return look + holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
 }`;
 
 const loadScripts = () => Promise.all([unzipUrl, libraryUrl].map(async (url) => (await fetch(url)).text()));
