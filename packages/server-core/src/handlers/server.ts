@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { addWorkspace, setActiveWorkspace } from '@velto/shared/config/workspaces';
 import { channelsOf, RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { ensureDefaultWorkspacesDir, getDefaultWorkspacesDir } from '@velto/shared/workspaces/paths';
+import { generateSlug } from '@velto/shared/workspaces/slug';
 import { pushTyped } from '../transport/push-typed.ts';
 import type { RpcServer } from '../transport/types.ts';
 import type { HandlerDeps, ServerHandlerContext } from './deps.ts';
@@ -13,13 +14,6 @@ const GIB = 1024 ** 3;
 const MAX_HEALTHY_HEAP = 1.5 * GIB;
 
 export const HANDLED_CHANNELS = channelsOf(C);
-
-const toWorkspaceSlug = (name: string): string =>
-  name
-    .trim()
-    .toLowerCase()
-    .replace(/[^a-z0-9]+/g, '-')
-    .replace(/^-|-$/g, '') || 'workspace';
 
 function freeFolder(slug: string): string {
   ensureDefaultWorkspacesDir();
@@ -32,7 +26,7 @@ function freeFolder(slug: string): string {
 
 function createWorkspace({ sessionManager, platform }: HandlerDeps, name?: string | null) {
   if (!name?.trim()) throw new Error('Workspace name is required');
-  const rootPath = freeFolder(toWorkspaceSlug(name));
+  const rootPath = freeFolder(generateSlug(name));
   const workspace = addWorkspace({ name: name.trim(), rootPath });
   setActiveWorkspace(workspace.id);
   sessionManager.openWorkspace(workspace);

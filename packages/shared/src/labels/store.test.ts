@@ -103,6 +103,7 @@ test('every task gets a label of its own under the task label', () => {
   });
   expect(getLabel(root, 'work-items')).not.toHaveProperty('valueType');
   expect(ensureTaskItemLabel(root, '??').name).toBe('TASK-task-9');
+  expect(ensureTaskItemLabel(root, 'Menü aufräumen').name).toBe('TASK-menu-aufraumen-10');
 });
 
 test('labels that an automation names are made when missing', () => {

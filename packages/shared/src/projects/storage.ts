@@ -9,6 +9,7 @@ import { saveTextFile } from '../utils/disk/file-queue.ts';
 import { readJsonFileSync } from '../utils/disk/files.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { mergeList } from '../utils/merge-json.ts';
+import { toPlainLetters } from '../utils/plain-letters.ts';
 import { readName } from '../utils/read-name.ts';
 import { notePassedOverFile } from '../utils/disk/passed-over-files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -115,8 +116,7 @@ export function loadWorkspaceProjects(root: string): LoadedProject[] {
 
 export function generateProjectSlug(root: string, name: string): string {
   const base =
-    name
-      .toLowerCase()
+    toPlainLetters(name)
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '')
       .slice(0, MAX_SLUG_LENGTH) || 'project';

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { isIconUrl } from '../icons/constants.ts';
 import { validateIconValue } from '../icons/values.ts';
 import { wholeOrNot } from '../utils/disk/whole-or-not.ts';
+import { toPlainLetters } from '../utils/plain-letters.ts';
 import { findFreeName } from '../workspaces/records.ts';
 import { BUILT_IN_MCP_SERVERS } from './built-in-servers.ts';
 import { starterGuide } from './guide.ts';
@@ -13,7 +14,7 @@ import type { CreateSourceInput, FolderSourceConfig } from './types.ts';
 const MAX_SLUG_LENGTH = 50;
 
 export function generateSourceSlug(root: string, name: string): string {
-  const words = name.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+  const words = toPlainLetters(name).replace(/[^a-z0-9]+/g, '-');
   const base = words.replace(/^-|-$/g, '').slice(0, MAX_SLUG_LENGTH) || 'source';
   // The tools of a source named like a built-in server would pass for that server's.
   return findFreeName(root, 'source', base, (slug) => BUILT_IN_MCP_SERVERS.has(slug));

@@ -2,6 +2,7 @@ import type { EntityColor } from '../colors/types.ts';
 import { getStoredStatus } from '../sessions/format/header.ts';
 import { getLatestField, listSessionHeaders, updateSessionMetadata } from '../sessions/storage.ts';
 import { readToChange } from '../workspaces/settings-file.ts';
+import { toPlainLetters } from '../utils/plain-letters.ts';
 import { settleAll } from '../utils/settle-all.ts';
 import { getDefaultStatusConfig } from './defaults.ts';
 import { loadStatusConfig, saveStatusConfig, STATUS_CONFIG_FILE, validateStatusConfig } from './store.ts';
@@ -111,8 +112,7 @@ function findStatus({ statuses }: WorkspaceStatusConfig, id: string): StatusConf
 
 function findFreeId(label: string, statuses: readonly StatusConfig[]): string {
   const slug =
-    label
-      .toLowerCase()
+    toPlainLetters(label)
       .replace(/[^a-z0-9]+/g, '-')
       .replace(/^-|-$/g, '') || 'status';
   let id = slug;

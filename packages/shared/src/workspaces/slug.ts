@@ -1,10 +1,9 @@
 import { isDeviceName } from '@velto/core/path-segment';
+import { toPlainLetters } from '../utils/plain-letters.ts';
 
 /** A lower-case name that every file system takes. */
 export function generateSlug(name: string): string {
-  const latin = name.normalize('NFKD').replace(/\p{Mark}/gu, '');
-  const slug = latin
-    .toLowerCase()
+  const slug = toPlainLetters(name)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '');
   return isDeviceName(slug) ? `${slug}-1` : slug || 'workspace';

@@ -125,6 +125,7 @@ describe('names', () => {
   it.each([
     ['  My Notes & Plans ', 'my-notes-plans'],
     ['Ügyfél', 'ugyfel'],
+    ['Große Łódź', 'grosse-lodz'],
     ['日本語', 'workspace'],
     ['../..', 'workspace'],
     ['Aux', 'aux-1'],

@@ -1,4 +1,5 @@
 import type { Ref } from '@velto/shared/tasks/refs';
+import { toPlainLetters } from '@velto/shared/utils/plain-letters';
 
 /** What the forms of tasks and flows share: rows that depend on one another, and the ids they are saved under. */
 export interface GraphRow {
@@ -13,9 +14,7 @@ let lastRowNumber = 0;
 export const uid = (): string => `st-${++lastRowNumber}`;
 
 export const slugify = (text: string): string =>
-  text
-    .trim()
-    .toLowerCase()
+  toPlainLetters(text)
     .replace(/[^a-z0-9]+/g, '-')
     .replace(/^-|-$/g, '')
     .slice(0, MAX_SLUG_LENGTH);

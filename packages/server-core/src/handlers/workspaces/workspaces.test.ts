@@ -145,7 +145,9 @@ it('sends what happens in a workspace to the windows that are in it now', async 
 
 it('makes workspaces by name alone, as clients from elsewhere ask for them', async () => {
   const create = (name: string) => call<Workspace>(C.server.CREATE_WORKSPACE, name);
-  const slugs = [await create(' My Project '), await create('My Project'), await create('ß?!')].map(({ slug }) => slug);
+  const slugs = [await create(' My Project '), await create('My Project'), await create('日本語')].map(
+    ({ slug }) => slug,
+  );
   expect(slugs).toEqual(['my-project', 'my-project-1', 'workspace']);
   await expect(create(' ')).rejects.toThrow('Workspace name is required');
   expect(await call(C.server.GET_HEALTH)).toMatchObject({ status: 'ok' });
