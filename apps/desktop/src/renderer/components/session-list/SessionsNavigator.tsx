@@ -1,4 +1,4 @@
-import { findLabelById } from '@velto/shared/labels/tree';
+import { ALL_LABELS_ID, findLabelById, flattenLabels } from '@velto/shared/labels/tree';
 import { MenuChoices, IconButton } from '@velto/ui';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { FolderPlus, Search } from 'lucide-react';
@@ -49,8 +49,24 @@ function useViewTitle(filter: SessionFilter, views: SessionView[]): string {
   return views.find(({ isActive }) => isActive)?.title ?? t('sidebar.allSessions');
 }
 
-export function SessionsNavigator({ filter }: { filter: SessionFilter }) {
+const ALL_CHATS: SessionFilter = { kind: 'allSessions' };
+
+/** What was deleted while it was open would show as no chats at all. An empty list may still be loading. */
+function useExistingView(filter: SessionFilter): SessionFilter {
+  const { activeWorkspaceId, labels, sessionStatuses } = useAppShellContext();
+  const { viewConfigs } = useViews(activeWorkspaceId);
+  const isGone = (present: readonly { id: string }[], id: string) =>
+    present.length > 0 && !present.some((known) => known.id === id);
+  const isDeleted =
+    (filter.kind === 'state' && isGone(sessionStatuses, filter.stateId)) ||
+    (filter.kind === 'label' && filter.labelId !== ALL_LABELS_ID && isGone(flattenLabels(labels), filter.labelId)) ||
+    (filter.kind === 'view' && filter.viewId !== '__all__' && isGone(viewConfigs, filter.viewId));
+  return isDeleted ? ALL_CHATS : filter;
+}
+
+export function SessionsNavigator(props: { filter: SessionFilter }) {
   const { t } = useTranslation();
+  const filter = useExistingView(props.filter);
   const { isCompactMode } = useAppShellContext();
   const isSearchOpen = useAtomValue(isSessionSearchOpenAtom);
   const setSearchText = useSetAtom(sessionSearchTextAtom);
