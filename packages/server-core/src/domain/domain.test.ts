@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join, normalize } from 'node:path';
 import { stubFolder } from '@velto/test-kit/stub-folders';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
-import { createScopedLogger, sanitizeFilename, validateFilePath } from './index.ts';
+import { createScopedLogger, fitIntoFolder, sanitizeFilename, validateFilePath } from './index.ts';
 
 const OUTSIDE = 'Access denied: file path is outside allowed directories';
 const SENSITIVE = 'Access denied: cannot read sensitive files';
@@ -98,6 +98,12 @@ it.each([
   [`${'報告'.repeat(40)}.pdf`, `${'報告'.repeat(32)}報.pdf`],
 ])('sanitizeFilename makes %j %j', (name, expected) => {
   expect(sanitizeFilename(name)).toBe(expected);
+});
+
+it('leaves no path too long for the programs of Windows', () => {
+  const [folder, name] = ['f'.repeat(120), `${'n'.repeat(190)}.docx`];
+  expect(fitIntoFolder(name, folder, 'linux')).toBe(name);
+  expect(fitIntoFolder(name, folder, 'win32')).toBe(`${'n'.repeat(125)}.docx`);
 });
 
 it('puts the scope before the values of every line', () => {

@@ -13,3 +13,13 @@ export function sanitizeFilename(name: string): string {
     .replace(/^[.\s]+|[.\s]+$/g, '');
   return shortenFileName(safe, MAX_BYTES) || 'unnamed';
 }
+
+/** Few programs on Windows open a path of 260 characters, and the text that models read has one more ending. */
+const LONGEST_PATH = 250;
+const SHORTEST_NAME = 60;
+
+/** A name that the user's programs can open in that folder. */
+export function fitIntoFolder(name: string, folder: string, platform: NodeJS.Platform = process.platform): string {
+  if (platform !== 'win32') return name;
+  return shortenFileName(name, Math.max(LONGEST_PATH - folder.length, SHORTEST_NAME));
+}

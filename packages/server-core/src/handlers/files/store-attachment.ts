@@ -11,7 +11,7 @@ import { messageOf } from '@velto/shared/utils/message-of';
 import type { PlatformServices } from '../../platform/types.ts';
 import { toShownKind } from '../../services/image.ts';
 import type { HandlerDeps, SessionOperations } from '../deps.ts';
-import { sanitizeFilename } from '../../domain/index.ts';
+import { fitIntoFolder, sanitizeFilename } from '../../domain/index.ts';
 import { fitImageForModel } from './fit-image.ts';
 import { HEIC, identify, readForModel } from './read-for-model.ts';
 import { makeThumbnail } from './user-attachment.ts';
@@ -105,7 +105,7 @@ async function store(
   const wasResized = content !== original;
   // The file itself stays of its kind: the agent may be asked to put it to use.
   const shown = isImage ? await toShownKind(content) : content;
-  const storedPath = await write(join(folder, `${id}_${sanitizeFilename(name)}`), content);
+  const storedPath = await write(join(folder, fitIntoFolder(`${id}_${sanitizeFilename(name)}`, folder)), content);
 
   const thumbnail = await makeThumbnail(imageProcessor, shown).catch((error: unknown) => {
     logger.info('Thumbnail generation failed (using fallback):', messageOf(error));
