@@ -11,6 +11,7 @@ import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { WatchingWindow } from '../lib/watching-window.ts';
 import { NODE, setUpWindows, type WindowsComputer } from '../lib/windows/computer.ts';
+import { serveGit } from '../lib/windows/git-server.ts';
 import { runTests } from '../lib/windows/tests.ts';
 
 const TOKEN = 'test-token-0123456789abcdef';
@@ -25,6 +26,7 @@ const BACKENDS = { anthropic: 'anthropic-api', openai: 'pi-api-key' };
  */
 export default async function run(): Promise<string[]> {
   const computer = setUpWindows();
+  await serveGit(computer);
   await using owned = new AsyncDisposableStack();
   const models = {
     anthropic: owned.adopt(await startFakeAnthropic(), ({ close }) => close()),
