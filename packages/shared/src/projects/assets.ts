@@ -1,10 +1,10 @@
 import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
-import { isDeviceName, isPathSegment } from '@velto/core/path-segment';
+import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
 import { readEntries } from '../utils/disk/entries.ts';
-import { shortenFileName } from '../utils/disk/file-name.ts';
+import { shortenFileName, toPortableName } from '../utils/disk/file-name.ts';
 import { getMimeType } from '../utils/disk/files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
 import { ensureProjectAssetsDir, getProjectAssetsPath, projectExists } from './paths.ts';
@@ -50,14 +50,8 @@ export function deleteProjectAsset(root: string, slug: string, filename: string)
 
 /** A plain file name that every system can hold, whatever was wished for. */
 export function sanitizeAssetFilename(filename: string): string {
-  const name = filename
-    .split(/[/\\]/)
-    .at(-1)!
-    // oxlint-disable-next-line no-control-regex
-    .replace(/[\u0000-\u001F\u007F]/g, '')
-    .replace(/[<>:"|?*]/g, '_')
-    .replace(/^[. ]+|[. ]+$/g, '');
-  return shortenFileName(isDeviceName(name) ? `_${name}` : name, MAX_NAME_BYTES) || 'asset';
+  const name = filename.split(/[/\\]/).at(-1)!;
+  return shortenFileName(toPortableName(name.replace(/^[\p{Cc}. ]+/u, '')), MAX_NAME_BYTES) || 'asset';
 }
 
 export function resolveUniqueAssetPath(folder: string, filename: string): string {

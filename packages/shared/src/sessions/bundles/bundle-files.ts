@@ -3,6 +3,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, resolve, sep } from 'node:path';
 import { debug } from '../../utils/debug.ts';
 import { readEntries } from '../../utils/disk/entries.ts';
+import { toPortableName } from '../../utils/disk/file-name.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import type { BundleFile } from './bundle-types.ts';
 
@@ -21,7 +22,8 @@ export function toPortableRelPath(path: string): string {
 }
 
 export function fromPortableRelPath(path: string): string {
-  return path.split('/').join(sep);
+  const names = path.split('/');
+  return (process.platform === 'win32' ? names.map(toPortableName) : names).join(sep);
 }
 
 /** Bytes of all files that `collectDirectoryFiles` would read into memory. */

@@ -11,7 +11,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { fileWorkFinished } from '../../utils/disk/unfinished-work.ts';
 import { relocateSessionPaths } from './bundle-paths.ts';
 import { restoreFiles, restoreSession, serializeSession, validateBundle } from './bundle.ts';
@@ -104,6 +104,15 @@ test.each([
 ])('a bundle file is refused: %j', async (entry, problem) => {
   await expect(restoreFiles(root, [entry])).rejects.toThrow(`Invalid bundle file: ${problem}`);
   expect(readdirSync(root)).toEqual([]);
+});
+
+test('on Windows, files of a chat from elsewhere get names that it can hold', async () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  await restoreFiles(
+    root,
+    ['data/12:30?.csv', 'data/aux.txt', 'data/end.'].map((name) => file(name)),
+  );
+  expect(readdirSync(join(root, 'data')).toSorted()).toEqual(['12_30_.csv', '_aux.txt', 'end']);
 });
 
 test.each([

@@ -1,4 +1,15 @@
 import { basename, extname } from 'node:path';
+import { isDeviceName } from '@velto/core/path-segment';
+
+/** A name that every system can hold. On Windows, what follows a colon would be a hidden part of another file. */
+export function toPortableName(name: string): string {
+  const portable = name
+    // oxlint-disable-next-line no-control-regex
+    .replace(/[\u0000-\u001F\u007F]/g, '')
+    .replace(/[<>:"|?*]/g, '_')
+    .replace(/[. ]+$/, '');
+  return isDeviceName(portable) ? `_${portable}` : portable;
+}
 
 /** Cuts a name before its extension. Disks count bytes, and a character of many languages has two or three. */
 export function shortenFileName(name: string, maxBytes: number): string {
