@@ -37,8 +37,11 @@ export const guardGit = (): string =>
     `builtin cd -- "$place" >/dev/null || exit; shift 2;; --no-*) shift;; *) break;; esac; done;`,
     // It starts nothing, and is asked for the repository's settings, not for ours.
     `if [ "$1" = config ]; then unset GIT_CONFIG_PARAMETERS; else`,
-    `found=$( (${FIND_LINKS}; command git config --local --list -z | tr '\\n\\0' '=\\n') 2>/dev/null |`,
-    `LC_ALL=C grep -aviE '^${PLAIN_SETTINGS}$');`,
+    // In other languages a pattern passes over bytes that are no text.
+    `found=$(export LC_ALL=C; exec 2>/dev/null; { ${FIND_LINKS}; command git config --local --list -z | tr '\\n\\0' '=\\n';`,
+    // It may stumble over a setting that another command never reads.
+    `command git config --local --list >/dev/null || ! command git rev-parse --git-dir; } |`,
+    `grep -aviE '^${PLAIN_SETTINGS}$');`,
     `case " $*" in " submodule"*|*" --sub"*=*|*" --dirty"*|*" --broken"*) found=submodule;; esac;`,
     `case $1 in diff*|status) action=$1; shift; set -- $action --ignore-submodules=all "$@";; esac;`,
     `[ -z "$found" ] || { printf '%s\\n' '${REFUSAL}' "\${found:0:500}" >&2; exit 128; }; fi; command git "$@" )`,
