@@ -1,3 +1,4 @@
+import { utils, write, type CellObject } from '@e965/xlsx';
 import { expect, it } from 'vitest';
 import { filesOf } from '../markdown/blocks/block-files.ts';
 import { toColouredPieces } from './ansi.ts';
@@ -76,6 +77,22 @@ it('shows the texts of a page that is called a spreadsheet as they are', () => {
   const page = '<table><tr><td>1.234,50</td><td>007</td></tr></table>';
   const [sheet] = readWorkbook(new TextEncoder().encode(page), false, 'de');
   expect(sheet!.rows).toMatchObject([{ A: '1.234,50', B: '007' }]);
+});
+
+it("shows dates, numbers and formulas as the reader's own program would", () => {
+  const cell = (v: number, z: string): CellObject => ({ t: 'n', v, z });
+  const cells = {
+    A1: cell(46_023, 'DD.MM.YYYY'),
+    B1: cell(46_023, '[$-407]d. mmmm yyyy'),
+    C1: cell(1234.5, '#,##0.00 "€"'),
+    D1: cell(12.5, 'General'),
+    E1: { t: 'n', f: 'SUM(A1:D1)' } satisfies CellObject,
+  };
+  const bytes = write(utils.book_new({ '!ref': 'A1:E1', ...cells }), { type: 'array' }) as ArrayBuffer;
+  const [german, english] = ['de', 'en'].map((language) => readWorkbook(new Uint8Array(bytes), false, language)[0]);
+  const dates = { A: '01.01.2026', B: '1. January 2026' };
+  expect(german!.rows).toEqual([{ ...dates, C: '1.234,50 €', D: '12,5', E: '=SUM(A1:D1)' }]);
+  expect(english!.rows).toEqual([{ ...dates, C: '1,234.50 €', D: '12.5', E: '=SUM(A1:D1)' }]);
 });
 
 it('shows fewer rows of a wide sheet, and says so', () => {

@@ -1,5 +1,6 @@
 import { read, utils, writeFile, type WorkSheet } from '@e965/xlsx';
 import { decodeText } from '@velto/shared/utils/content/decode-text';
+import { showCells } from './shown-cells.ts';
 import { cellText, MAX_COLUMNS, type TableData } from './table-data.ts';
 
 export interface Sheet extends TableData {
@@ -29,11 +30,13 @@ function toSheet(label: string, sheet: WorkSheet, maxCells: number): Sheet {
 
 /** What is only text stays so, whatever it is called: "007" is no number, "1-2" no date. `language` is the reader's. */
 export function readWorkbook(bytes: Uint8Array, isText: boolean, language: string): Sheet[] {
-  const options = { dense: true, sheetRows: MAX_ROWS + 1, raw: true };
+  const options = { dense: true, sheetRows: MAX_ROWS + 1, raw: true, cellNF: true };
   const book = isText ? read(decodeText(bytes, language), { ...options, type: 'string' }) : read(bytes, options);
   let cellsLeft = MAX_CELLS_OF_BOOK;
   return book.SheetNames.map((name) => {
-    const sheet = toSheet(name, book.Sheets[name]!, Math.min(MAX_CELLS, cellsLeft));
+    const cells = book.Sheets[name]!;
+    if (!isText) showCells(cells, language, book.Workbook?.WBProps?.date1904);
+    const sheet = toSheet(name, cells, Math.min(MAX_CELLS, cellsLeft));
     cellsLeft = Math.max(cellsLeft - sheet.rows.length * sheet.columns.length, 0);
     return sheet;
   });
