@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
@@ -7,6 +8,7 @@ import { CONFIG_FILE } from '../config/paths.ts';
 import { saveConfig } from '../config/storage.ts';
 import { rememberApproval } from '../permissions/approvals/remember-approval.ts';
 import { cleanupModeState, setPermissionMode } from '../permissions/mode-manager.ts';
+import type { PermissionMode } from '../permissions/mode-types.ts';
 import { PermissionManager } from '../permissions/permission-manager.ts';
 import { getAppPermissionsDir } from '../permissions/rules/permissions-config.ts';
 
@@ -68,6 +70,19 @@ describe('the order of the checks', () => {
       reason: expect.stringContaining('Cannot write invalid config to permissions.json.'),
     });
     expect(session.check('Write', { file_path, content: '{}' }).type).toBe('allow');
+  });
+
+  it("keeps a clean-up of the repository from taking the workspace's chats, in every mode", () => {
+    execFileSync('git', ['init', '-q', session.root]);
+    const clean = (command: string, mode: PermissionMode = 'allow-all') => {
+      session.setMode(mode);
+      return session.check('Bash', { command });
+    };
+    const refusal = clean('npm ci && git -C . clean -xfd');
+    expect(refusal).toMatchObject({ type: 'block', reason: expect.stringContaining('clean -xfd -e sessions') });
+    expect(clean('git clean -fdX', 'ask')).toMatchObject({ type: 'block' });
+    const harmless = ['git clean -fd', 'git clean -ndx', 'git clean -fdx -e sessions', 'git commit -m "To clean -x"'];
+    expect(harmless.map((command) => clean(command).type)).toEqual(harmless.map(() => 'allow'));
   });
 
   it('sends the agent to the command line of the product while that is on', () => {

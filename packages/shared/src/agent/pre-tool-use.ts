@@ -9,6 +9,7 @@ import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin
 import { permissionsConfigCache, type PermissionsContext } from '../permissions/rules/permissions-config.ts';
 import { onlyShipped } from '../permissions/rules/permissions-defaults.ts';
 import { messageOf } from '../utils/message-of.ts';
+import { refuseToCleanAwayChats } from './pre-tool-use/clean-up.ts';
 import { getConfigCliRedirect, getConfigDomainBashRedirect, validateConfigWrite } from './pre-tool-use/config.ts';
 import { expandToolPaths, qualifySkillName, stripToolMetadata, type InputChange } from './pre-tool-use/input.ts';
 import { shouldPromptInAskMode } from './pre-tool-use/prompt.ts';
@@ -142,6 +143,9 @@ function prepareInput(context: PreToolUseContext): InputChange | { type: 'block'
   const bashRedirect =
     veltoAgentsCli && toolName === 'Bash' && getConfigDomainBashRedirect(expanded.input, root, workingDirectory);
   if (bashRedirect) return { type: 'block', reason: bashRedirect.message };
+  const folder = context.shellFolder ?? workingDirectory;
+  const loss = toolName === 'Bash' && refuseToCleanAwayChats(expanded.input.command, root, folder);
+  if (loss) return { type: 'block', reason: loss };
   const write = validateConfigWrite(toolName, expanded.input, root, onDebug);
   if (!write.valid) return { type: 'block', reason: write.error };
   const fileRedirect = veltoAgentsCli && getConfigCliRedirect(toolName, expanded.input, root, workingDirectory);
