@@ -1,13 +1,21 @@
 import { Tooltip as Base } from '@base-ui/react/tooltip';
-import type { ReactElement, ReactNode } from 'react';
+import { useRef, type ReactElement, type ReactNode } from 'react';
 import { cn } from '../cn.ts';
 
 export const TooltipProvider = Base.Provider;
 
 /** The pointer passes through its text. Otherwise a click into the field that it covers would be lost. */
 export function Tooltip({ disabled, children }: { disabled?: boolean; children: ReactNode }) {
+  const actions = useRef<Base.Root.Actions>(null);
+  /** Escape means the dialog, or whatever else the button is in, which would never hear of it. */
+  const passEscapeOn = (_: boolean, details: Base.Root.ChangeEventDetails) => {
+    if (details.reason !== 'escape-key') return;
+    details.cancel();
+    details.allowPropagation();
+    actions.current?.close();
+  };
   return (
-    <Base.Root disabled={disabled} disableHoverablePopup>
+    <Base.Root disabled={disabled} disableHoverablePopup actionsRef={actions} onOpenChange={passEscapeOn}>
       {children}
     </Base.Root>
   );
