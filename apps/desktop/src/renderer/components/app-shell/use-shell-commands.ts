@@ -1,10 +1,11 @@
-import { useSetAtom, useStore } from 'jotai';
+import { useStore } from 'jotai';
 import { useEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { routes } from '../../../shared/routes.ts';
 import { useAction, useActionRegistry } from '../../actions/registry.tsx';
 import { isOnCanvas } from '../../actions/keybinding-context.ts';
 import { airOpenAtom, airSettingsAtom } from '../../atoms/air.ts';
-import { focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
+import { focusedPanelIdAtom, focusNextPanelAtom, focusPrevPanelAtom } from '../../atoms/panel-stack.ts';
 import { scopedProjectIdAtom, shortcutsDialogOpenAtom } from '../../atoms/shell.ts';
 import { useNavigation } from '../../context/NavigationContext.tsx';
 import { useTheme } from '../../context/ThemeContext.tsx';
@@ -24,8 +25,14 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   const store = useStore();
   const { goBack, goForward } = useNavigation();
   const { resolvedMode, setMode } = useTheme();
-  const focusNext = useSetAtom(focusNextPanelAtom);
-  const focusPrevious = useSetAtom(focusPrevPanelAtom);
+  const stepTo = (panel: typeof focusNextPanelAtom) => () => {
+    const place = document.activeElement;
+    const before = store.get(focusedPanelIdAtom);
+    flushSync(() => store.set(panel));
+    // Only a message takes the focus by itself. On any other page the keys would still go to the panel before.
+    const isLeftBehind = document.activeElement === place && store.get(focusedPanelIdAtom) !== before;
+    if (isLeftBehind) focusZone('chat', { intent: 'keyboard' });
+  };
   const newChat = useNewChat();
   useAction('app.newChat', () => newChat(), { enabled: () => !store.get(airOpenAtom) });
   useAction('app.newChatInPanel', () => newChat({ newPanel: true }));
@@ -42,8 +49,8 @@ function useShellActions(toggleSidebar: () => void, toggleFocusMode: () => void)
   useAction('nav.focusNavigator', focusNavigator);
   useAction('nav.nextZone', focusNextZone, { enabled: hasNextZone });
   useAction('nav.focusChat', () => focusZone('chat', { intent: 'keyboard' }), { enabled: () => !isOnCanvas() });
-  useAction('panel.focusNext', focusNext);
-  useAction('panel.focusPrev', focusPrevious);
+  useAction('panel.focusNext', stepTo(focusNextPanelAtom));
+  useAction('panel.focusPrev', stepTo(focusPrevPanelAtom));
 }
 
 /** The same commands from a menu bar outside the window. */

@@ -91,6 +91,8 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
       )}
       style={isOnly ? { flexGrow: 1, minWidth: 0 } : { flexGrow: entry.proportion, minWidth: PANEL_MIN_WIDTH }}
       onPointerDownCapture={({ target }) => !isFocused && !isAnswerInPassing(target) && focusPanel(entry.id)}
+      // What a key has pressed here would else open in the place of the page beside it.
+      onClickCapture={({ detail }) => !isFocused && detail === 0 && focusPanel(entry.id)}
       // Else the shortcuts of whoever goes on writing here would change the chat beside it.
       onFocusCapture={({ target }) => !isFocused && target.closest('[data-composer]') && focusPanel(entry.id)}
     >

@@ -2,7 +2,7 @@ import { takeFocus } from '@velto/ui/focus';
 import { withoutUnseen } from '@velto/shared/utils/escape-hidden';
 import { useCallback, useEffect, useLayoutEffect, useRef, type RefObject } from 'react';
 import { getClassicModeEnabled } from '../../../lib/air/classic-mode.ts';
-import { isInterrupted } from '../../../lib/focus/aim.ts';
+import { isAimedByPointer, isInterrupted } from '../../../lib/focus/aim.ts';
 import { addressedWorkspaceId } from '../../../lib/navigation/window-address.ts';
 import { stylesOf } from '../../../lib/page-setup/styles-of.ts';
 import { KEYS, keepFew, remove, set } from '../../../lib/storage.ts';
@@ -46,6 +46,7 @@ export function useFirstField(composer: Composer) {
   const isMain = isZoomedChat || (autoFocus && isFocusedPanel && !compactMode);
   const latest = useLatest(composer);
   const root = useRef<HTMLDivElement>(null);
+  const wasDrawn = useRef(false);
   /** The field that was opened for this composer alone, or for whichever is the main one. */
   const findOwn = useCallback(() => {
     const first = findFirstField();
@@ -60,8 +61,12 @@ export function useFirstField(composer: Composer) {
   }, [findOwn, takeOver]);
   useEffect(() => {
     const first = findOwn();
-    // Who is already here may be at one of its buttons, or have selected something.
-    const isHere = root.current?.contains(document.activeElement);
+    // Who is already here may be at one of its buttons, or have selected something. Who has come into the panel by keys
+    // is at a button of its page.
+    const isInPage = wasDrawn.current && !isAimedByPointer();
+    const here = isInPage ? root.current?.closest('[data-panel-role]') : root.current;
+    const isHere = here !== document.activeElement && here?.contains(document.activeElement);
+    wasDrawn.current = true;
     if (!first) return autoFocus && !isHere && !isInterrupted() ? takeFocus(field.current) : undefined;
     if (!first.isComposing) return takeOver(first);
     // In the middle of a word of an input method, which would be broken off.
