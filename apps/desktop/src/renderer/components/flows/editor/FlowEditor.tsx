@@ -1,6 +1,7 @@
 import { FLOW_FILE } from '@velto/shared/flows/spec';
 import { validateFlowInput } from '@velto/shared/flows/validation';
 import { IconButton, Spinner } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { ArrowLeft, CircleAlert } from 'lucide-react';
 import { useDeferredValue, useMemo, useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
@@ -81,7 +82,7 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
   const actions = (
     <div className="flex items-center gap-2">
       {!validation.valid && !draft.isUntouched && (
-        <button type="button" onClick={() => problems.current?.scrollIntoView()}>
+        <button type="button" onClick={() => takeFocus(problems.current)}>
           <Info_Badge color="destructive" icon={<CircleAlert className="size-3" />}>
             {t('flows.editor.errorCount', { total: validation.errors.length })}
           </Info_Badge>
@@ -111,7 +112,9 @@ function OpenFlow({ form, ...props }: Editing & { form: FlowForm }) {
             workspaceId={activeWorkspaceId}
           />
         </div>
-        <div ref={problems}>{!draft.isUntouched && <FlowProblems {...validation} />}</div>
+        <div ref={problems} tabIndex={-1}>
+          {!draft.isUntouched && <FlowProblems {...validation} />}
+        </div>
       </Info_Page.Content>
     </Info_Page>
   );

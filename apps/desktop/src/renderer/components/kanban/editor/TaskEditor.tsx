@@ -1,9 +1,10 @@
 import { describeFailure } from '@velto/shared/i18n/engine-text';
 import { TASK_FILE } from '@velto/shared/tasks/spec';
 import { IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { useAtomValue } from 'jotai';
 import { MessageSquare, Play } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { TaskEditorTarget } from '../../../atoms/board.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../../context/AppShellContext.tsx';
@@ -32,7 +33,7 @@ export interface TaskEditorProps {
 
 type DraftProps = TaskEditorProps & { draft: TaskDraft };
 
-function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
+function CommitButtons({ draft, target, onClose, onCreated, onRefused }: DraftProps & { onRefused: () => void }) {
   const { t } = useTranslation();
   const { sessionId, isChanged, isSaving, generation } = useAtomValue(draft.stateAtom);
   const { modelToConnection } = useModelChoices();
@@ -46,7 +47,7 @@ function CommitButtons({ draft, target, onClose, onCreated }: DraftProps) {
   };
   const submit = async (startsRun: boolean) => {
     const saved = await draft.submit(modelToConnection, startsRun);
-    if (!saved) return;
+    if (!saved) return onRefused();
     onClose();
     if (target.mode === 'create')
       onCreated?.({
@@ -85,10 +86,14 @@ export function DraftEditor(props: DraftProps) {
   const chatButton = sessionId && onOpenSession && (
     <IconButton icon={<MessageSquare />} label={t('kanban.openChat')} onClick={() => onOpenSession(sessionId)} />
   );
+  const editor = useRef<HTMLDivElement>(null);
+  // What is missing can be far out of view.
+  const goToProblem = () =>
+    takeFocus(editor.current?.querySelector<HTMLElement>('[aria-invalid=true], [role=alert] + button'));
   // Never right below the header: the toast that tells of a refused save would cover them there.
-  const buttons = <CommitButtons {...props} />;
+  const buttons = <CommitButtons {...props} onRefused={goToProblem} />;
   return (
-    <div className="flex h-full min-h-0 flex-col">
+    <div ref={editor} className="flex h-full min-h-0 flex-col">
       <PanelHeader
         title={t(sessionId ? 'kanban.editTask' : 'kanban.newTask')}
         actions={
