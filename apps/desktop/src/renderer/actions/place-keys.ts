@@ -47,6 +47,12 @@ export const CANVAS_KEYS = define({
   bin: { labelKey: 'air.node.bin', hotkeys: ['delete'], alike: ['backspace'] },
 });
 
+/** The ways out of a terminal, by the commands that they stand for. Its programs have all keys without Shift. */
+export const TERMINAL_KEYS = define({
+  'nav.focusSidebar': { labelKey: 'shortcuts.action.nav.focusSidebar', hotkeys: ['mod+shift+1'] },
+  'nav.focusNavigator': { labelKey: 'shortcuts.action.nav.focusNavigator', hotkeys: ['mod+shift+2'] },
+});
+
 type KeyPress = Parameters<typeof matchesHotkey>[0];
 
 /** What a press means in this place, if anything. */

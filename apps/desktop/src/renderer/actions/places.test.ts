@@ -65,3 +65,21 @@ it.each([
 ])('in %s each command works, or its key keeps its usual meaning', (_, html, left) => {
   expect(findLeft(html)).toBe(left);
 });
+
+it('leaves a terminal by the keys that its programs have no use for', () => {
+  document.body.innerHTML = '<div data-terminal><textarea></textarea></div>';
+  const registry = createActionRegistry();
+  const done: string[] = [];
+  for (const { id } of actionList) registry.register({ actionId: id, handler: () => done.push(id) });
+  window.addEventListener('keydown', registry.dispatch, { capture: true });
+  const press = { ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true };
+  const place = document.querySelector('textarea')!;
+  // With Shift, the digits type other signs.
+  for (const [key, code] of [
+    ['!', 'Digit1'],
+    ['"', 'Digit2'],
+  ])
+    place.dispatchEvent(new KeyboardEvent('keydown', { ...press, key, code }));
+  window.removeEventListener('keydown', registry.dispatch, { capture: true });
+  expect(done).toEqual(['nav.focusSidebar', 'nav.focusNavigator']);
+});

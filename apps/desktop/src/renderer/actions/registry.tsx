@@ -3,6 +3,7 @@ import { useLatest } from '../lib/use-latest.ts';
 import { actionList, actions, type ActionDefinition, type ActionId } from './definitions.ts';
 import { formatHotkey, matchesHotkey } from './hotkeys.ts';
 import { evaluateWhen, getKeybindingContext } from './keybinding-context.ts';
+import { findPlaceKey, TERMINAL_KEYS } from './place-keys.ts';
 
 export interface ActionHandler {
   actionId: ActionId;
@@ -52,11 +53,13 @@ export function createActionRegistry(): Registry {
       // and must not keep the other commands away.
       if (event.isComposing && !event.metaKey && !event.ctrlKey) return;
       const context = getKeybindingContext(event);
+      const wayOut = context.terminalFocus && findPlaceKey(TERMINAL_KEYS, event);
       // Ctrl+B, Escape and Shift+Tab mean something to the programs in a terminal.
       if (context.terminalFocus && !event.metaKey && !(event.ctrlKey && event.shiftKey)) return;
       for (const { id, when, leavesView } of actionList) {
         const hotkey = getHotkey(id);
-        if (!hotkey || !matchesHotkey(event, hotkey) || !evaluateWhen(when, context)) continue;
+        const isMeant = id === wayOut || (hotkey && matchesHotkey(event, hotkey));
+        if (!isMeant || !evaluateWhen(when, context)) continue;
         const found = findEnabled(id);
         if (!found) continue;
         event.preventDefault();

@@ -4,7 +4,7 @@ import type { ComponentType, ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { actionsByCategory, type ActionId } from '../../actions/definitions.ts';
 import { splitHotkey } from '../../actions/hotkeys.ts';
-import { CANVAS_KEYS, CHAT_LIST_KEYS, FOLDER_KEYS, LIST_KEYS } from '../../actions/place-keys.ts';
+import { CANVAS_KEYS, CHAT_LIST_KEYS, FOLDER_KEYS, LIST_KEYS, TERMINAL_KEYS } from '../../actions/place-keys.ts';
 import { useActionRegistry } from '../../actions/registry.tsx';
 import { Kbd } from '../../components/ui/display/kbd.tsx';
 import { useAppShellContext } from '../../context/AppShellContext.tsx';
@@ -23,7 +23,12 @@ interface KeySection {
   shortcuts: ReadonlyArray<[keys: string[], labelKey: string]>;
 }
 
-type KeyTable = typeof LIST_KEYS | typeof CHAT_LIST_KEYS | typeof FOLDER_KEYS | typeof CANVAS_KEYS;
+type KeyTable =
+  | typeof LIST_KEYS
+  | typeof CHAT_LIST_KEYS
+  | typeof FOLDER_KEYS
+  | typeof CANVAS_KEYS
+  | typeof TERMINAL_KEYS;
 
 const rowsOf = (keys: KeyTable): KeySection['shortcuts'] =>
   Object.values(keys).map(({ hotkeys, labelKey }) => [hotkeys.flatMap((hotkey) => splitHotkey(hotkey)), labelKey]);
@@ -41,6 +46,7 @@ const FIXED_SECTIONS: readonly KeySection[] = [
   },
   { titleKey: 'shortcuts.agentTree', shortcuts: rowsOf(FOLDER_KEYS) },
   { titleKey: 'shortcuts.canvasCards', shortcuts: rowsOf(CANVAS_KEYS) },
+  { titleKey: 'sidebar.terminals', shortcuts: rowsOf(TERMINAL_KEYS) },
 ];
 
 const chatInputSection = (sendKey: SendMessageKey): KeySection => ({
