@@ -64,6 +64,7 @@ export const isAimedByPointer = (): boolean => isByPointer && (!opener || docume
 
 /** For a page that takes the place of another by itself. It holds until the user does more than write. */
 export const noteUnaskedPage = (): void => void (isUnasked = true);
+export const isPageUnasked = (): boolean => isUnasked;
 
 const FIELDS = 'input, textarea, [contenteditable="true"]';
 

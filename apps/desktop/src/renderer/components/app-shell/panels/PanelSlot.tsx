@@ -27,7 +27,7 @@ function usePageZone(isFocused: boolean): RefObject<HTMLElement | null> {
     const batchAction = panel?.querySelector<HTMLElement>('[data-focus-zone="navigator"] button');
     if (batchAction) return takeFocus(batchAction);
     if (enterChat(panel, isFromStart)) return;
-    takeFocus(panel, { preventScroll: true });
+    takeFocus(panel?.querySelector<HTMLElement>('[data-terminal] textarea') ?? panel, { preventScroll: true });
     // A page with a composer takes the focus on from there.
     dispatchFocusInputEvent();
   };
