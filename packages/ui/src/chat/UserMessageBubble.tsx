@@ -129,7 +129,12 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   const [mostCharacters, mostLines] = author ? [LONG_FOREIGN_TEXT, 3] : [LONG_TEXT, 24];
   const isLong = !props.isRevealed && (content.length > mostCharacters || content.split('\n').length > mostLines);
   return (
-    <div className={cn('flex flex-col gap-1.5', author ? 'items-start' : 'items-end')}>
+    <div
+      role="group"
+      // On the screen, the side that it stands on tells who says it.
+      aria-label={author ?? t('chat.you')}
+      className={cn('flex flex-col gap-1.5', author ? 'items-start' : 'items-end')}
+    >
       {attachments.length > 0 && (
         <div className="flex max-w-[85%] flex-wrap justify-end gap-1.5">
           {attachments.map((attachment) => (

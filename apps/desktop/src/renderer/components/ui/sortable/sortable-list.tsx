@@ -1,7 +1,10 @@
+import { Accessibility, defaultPreset, type Draggable } from '@dnd-kit/dom';
 import { DragDropProvider, DragOverlay, type DragDropEventHandlers } from '@dnd-kit/react';
 import { isSortable, useSortable } from '@dnd-kit/react/sortable';
+import { i18n } from '@velto/shared/i18n/instance';
 import { cn } from '@velto/ui';
 import type { ReactNode } from 'react';
+import { useTranslation } from 'react-i18next';
 import { dragSensors } from './drag-sensors.ts';
 
 export interface SortableItemData {
@@ -20,6 +23,23 @@ interface SortableListProps<Item extends SortableItemData> {
 const arrayMove = <Item,>(items: readonly Item[], from: number, to: number): Item[] =>
   items.toSpliced(from, 1).toSpliced(to, 0, ...items.slice(from, from + 1));
 
+const tellPlace = ({ operation: { source } }: { operation: { source: Draggable | null } }) =>
+  isSortable(source) ? String(source.index + 1) : undefined;
+
+/** The library would speak English, and call what is moved by its id. */
+const SPOKEN = defaultPreset.plugins.map((plugin) =>
+  plugin === Accessibility
+    ? Accessibility.configure({
+        screenReaderInstructions: {
+          get draggable() {
+            return i18n.t('list.moveByKeys');
+          },
+        },
+        announcements: { dragstart: tellPlace, dragover: tellPlace, dragend: tellPlace },
+      })
+    : plugin,
+);
+
 interface SortableItemProps {
   id: string;
   index: number;
@@ -28,11 +48,18 @@ interface SortableItemProps {
 }
 
 function SortableItemWrapper({ id, index, hidesWhileDragged, children }: SortableItemProps) {
+  const { t } = useTranslation();
   const { ref, isDragSource } = useSortable({ id, index });
   const dragged = cn('cursor-grabbing', hidesWhileDragged && 'opacity-0');
   return (
     // Without a role it would be made a button, which hides the controls inside it from screen readers.
-    <div ref={ref} role="group" className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}>
+    <div
+      ref={ref}
+      role="group"
+      aria-label={String(index + 1)}
+      aria-roledescription={t('flows.editor.dragHandle')}
+      className={isDragSource ? dragged : 'cursor-grab transition-opacity duration-250'}
+    >
       {children(isDragSource)}
     </div>
   );
@@ -53,7 +80,7 @@ export function SortableList<Item extends SortableItemData>(props: SortableListP
     );
   };
   return (
-    <DragDropProvider sensors={dragSensors} onDragEnd={drop}>
+    <DragDropProvider sensors={dragSensors} plugins={SPOKEN} onDragEnd={drop}>
       <div className={className}>
         {items.map((item, index) => (
           <SortableItemWrapper key={item.id} id={item.id} index={index} hidesWhileDragged={showOverlay}>
