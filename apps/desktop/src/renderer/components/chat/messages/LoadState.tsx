@@ -17,7 +17,7 @@ export function LoadState({ error, onRetry }: { error?: string; onRetry?: () => 
         </>
       ) : (
         // Most sessions are there at once; a spinner for a few frames would only flicker.
-        <Spinner className="text-ghost size-5 animate-[turn_0.9s_linear_infinite,fade-in_0.3s_0.25s_backwards]" />
+        <Spinner className="text-ghost size-5 animate-[turn_0.9s_steps(15)_infinite,fade-in_0.3s_0.25s_backwards]" />
       )}
     </div>
   );

@@ -43,7 +43,7 @@ export function Sticker({ name, isLit, fix, children }: StickerProps) {
       ) : (
         <span role="img" aria-label={name} className={face}>
           {isLit && (
-            <span className="ring-accent absolute inset-0 rounded-lg opacity-80 ring-3 blur-[4px] motion-safe:animate-[pulse_2.4s_infinite]" />
+            <span className="ring-accent absolute inset-0 rounded-lg opacity-80 ring-3 blur-[4px] motion-safe:animate-[pulse_2.4s_steps(8)_infinite]" />
           )}
           {picture}
         </span>
