@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { chromium, type Page } from 'playwright-core';
 import { WebSocket } from 'ws';
+import { openDriverLine } from './driver-line.ts';
 import type { TestHome } from './test-home.ts';
 
 const ROOT = join(import.meta.dirname, '../../..');
@@ -80,8 +81,8 @@ export async function startApplication(
       await wait(10);
     }
   };
-  const port = await until('page', () => portOfShown(home.configDir, isMeasured).catch(() => undefined));
-  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+  const address = await until('page', () => addressOfShown(home.configDir, isMeasured).catch(() => undefined));
+  const connection = await chromium.connectOverCDP(await openDriverLine(address));
   for (const context of connection.contexts()) context.setDefaultTimeout(STEP_MS);
   const windows = () =>
     connection
@@ -107,11 +108,11 @@ const isOurs = (url: string): boolean => url.startsWith('http') && !url.includes
 const portFile = (configDir: string) => join(configDir, 'browser/app/DevToolsActivePort');
 
 /**
- * The debugging port, once the first window is at its page. A driver that connects during a navigation can miss its
- * end, and then waits for it before every step.
+ * Where the browser is driven, once the first window is at its page. A driver that connects during a navigation can
+ * miss its end, and then waits for it before every step.
  */
-async function portOfShown(configDir: string, isMeasured: boolean): Promise<string | undefined> {
-  const port = readFileSync(portFile(configDir), 'utf8').split('\n')[0]!;
+async function addressOfShown(configDir: string, isMeasured: boolean): Promise<string | undefined> {
+  const [port, path] = readFileSync(portFile(configDir), 'utf8').split('\n');
   const targets = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as DebugTarget[];
   const page = targets.find(({ type, url }) => type === 'page' && isOurs(url));
   if (!page) return undefined;
@@ -120,7 +121,7 @@ async function portOfShown(configDir: string, isMeasured: boolean): Promise<stri
     await once(socket, 'open');
     // The list already names an address that is still on its way.
     if (!isOurs(await evaluate(socket, 'location.href'))) return undefined;
-    return isMeasured || (await firstWorkerEnded(socket)) ? port : undefined;
+    return isMeasured || (await firstWorkerEnded(socket)) ? `ws://127.0.0.1:${port}${path}` : undefined;
   } finally {
     socket.close();
   }

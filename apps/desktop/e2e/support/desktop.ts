@@ -6,6 +6,7 @@ import { startFakeInternet, type FakeInternet } from '@velto/test-kit/web/fake-i
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
+import { saveFrames } from '@velto/test-kit/plain-browser';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
@@ -51,6 +52,7 @@ export class Desktop {
   async start(): Promise<void> {
     const { connected = true, protocol, prepare } = this.#options;
     this.home = makeTestHome();
+    saveFrames(this.home.configDir);
     const startModel = protocol === 'openai' ? startFakeOpenAi : startFakeAnthropic;
     this.model = await startModel((request) => this.#respond(request));
     if (connected) await seedConnection(this.home, this.model.url, protocol);
