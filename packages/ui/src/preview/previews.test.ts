@@ -6,7 +6,7 @@ import { classifyFile } from './classify-file.ts';
 import { deepParseJson, parseJsonTree } from './json.ts';
 import { sortRows, tableToMarkdown, toTableData } from './tables/table-data.ts';
 import { readWorkbook } from './tables/workbook.ts';
-import { parseReadResult } from './tool-results.ts';
+import { parseReadResult, picturesIn } from './tool-results.ts';
 
 it.each([
   [' [1, 2] ', [1, 2]],
@@ -99,4 +99,12 @@ it('shows fewer rows of a wide sheet, and says so', () => {
   const text = `${'a,'.repeat(199)}a\n`.repeat(5100);
   const [sheet] = readWorkbook(new TextEncoder().encode(text), true, 'en');
   expect([sheet!.rows.length, sheet!.isCut]).toEqual([5000, true]);
+});
+
+it.each([
+  ['Here it is:\n[Image saved: /s/downloads/logo one.png (3.9 KB)]\nThe logo.', ['/s/downloads/logo one.png']],
+  ['[Binary content detected and saved]\n\nFile: C:\\s\\a.JPG\nSize: 2 KB', ['C:\\s\\a.JPG']],
+  ['File: /s/report.pdf\n[Audio saved: /s/a.wav (1 KB)]\nsee File: /s/b.png', []],
+])('finds the pictures that a tool has answered with (%#)', (result, paths) => {
+  expect(picturesIn(result)).toEqual(paths);
 });

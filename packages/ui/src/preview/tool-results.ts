@@ -73,6 +73,12 @@ export function extractOverlayData({ toolName = '', toolInput, content = '' }: A
   return isProse ? { type: 'markdown', content } : { type: 'terminal', output: content };
 }
 
+const SAVED_PICTURE =
+  /^(?:\[Image saved: |File: )(\/.+?|[a-z]:\\.+?)(?<=\.(?:png|jpe?g|gif|webp|svg))(?: \([^()]+\)\])?$/gim;
+
+/** The pictures that a tool has answered with: the server keeps them as files and names these in their place. */
+export const picturesIn = (result: string): string[] => [...result.matchAll(SAVED_PICTURE)].map(([, path]) => path!);
+
 interface OverlayCard {
   kind: 'input' | 'output';
   titleKey: 'activity.input' | 'activity.output' | 'activity.whyBlocked' | 'common.error';

@@ -6,9 +6,10 @@ import { describeTool } from '../../chat/tool-label.ts';
 import type { ActivityItem } from '../../chat/turns.ts';
 import { ForeignBlock } from '../../foreign/ForeignText.tsx';
 import { toVisiblePieces } from '../../foreign/hidden-text.ts';
+import { FencedBlock } from '../../markdown/blocks/BlockCode.tsx';
 import { CodeBlock } from '../../markdown/code/CodeBlock.tsx';
 import { CopyButton } from '../../markdown/code/CopyButton.tsx';
-import { extractOverlayCards, extractOverlayData } from '../tool-results.ts';
+import { extractOverlayCards, extractOverlayData, picturesIn } from '../tool-results.ts';
 import { CodeViewer } from '../viewers/CodeViewer.tsx';
 import { JsonViewer } from '../viewers/JsonViewer.tsx';
 import { MarkdownDocument } from '../viewers/MarkdownDocument.tsx';
@@ -58,6 +59,18 @@ function Input({ toolName, toolInput = {} }: ActivityItem) {
   return <CodeBlock code={JSON.stringify(toolInput, null, 2)} language="json" />;
 }
 
+function Pictures({ paths }: { paths: string[] }) {
+  if (paths.length === 0) return null;
+  const [only] = paths;
+  const block =
+    paths.length === 1 ? { src: only } : { items: paths.map((src, at) => ({ src, label: String(at + 1) })) };
+  return (
+    <div className="px-4">
+      <FencedBlock language="image-preview" code={JSON.stringify(block)} isIncomplete={false} />
+    </div>
+  );
+}
+
 function Output({ activity }: { activity: ActivityItem }) {
   const shown = useMemo(() => extractOverlayData(activity), [activity]);
   // A failure may be one that the engine worded; what a program or a file says stays as it is.
@@ -73,7 +86,12 @@ function Output({ activity }: { activity: ActivityItem }) {
         />
       );
     case 'terminal':
-      return <TerminalOutput {...shown} />;
+      return (
+        <>
+          <TerminalOutput {...shown} />
+          <Pictures paths={picturesIn(shown.output)} />
+        </>
+      );
     case 'json':
       return <JsonViewer data={shown.data} />;
     case 'markdown':
