@@ -46,11 +46,14 @@ import type { ManagedSession, QueuedSend } from '../types.ts';
 type Engine = SessionTurns & { sharing: SessionSharing };
 
 const ABORT_GRACE_MS = 100;
+const WIPE_MS = 10_000;
 
 /** How sessions come and go. */
 export class SessionLifecycle {
   readonly #engine: Engine;
   readonly #deletions = new WeakMap<ManagedSession, Promise<void>>();
+  /** By workspace, when all its chats were deleted at once. */
+  readonly #wipedAt = new Map<string, number>();
   /** Workspaces whose sessions could not be read at the start. */
   readonly unread = new Set<string>();
 
@@ -137,13 +140,25 @@ export class SessionLifecycle {
   /** Another computer has deleted it. */
   async leaveToOthers(session: ManagedSession): Promise<void> {
     const { id, workspace, isDeleted, isProcessing } = session;
-    const isThere = isWorkspaceAway(workspace.rootPath) || existsSync(getSessionPath(workspace.rootPath, id));
-    if (isThere || isDeleted || isProcessing || !existsSync(getWorkspaceSessionsPath(workspace.rootPath))) return;
+    const { rootPath } = workspace;
+    const isThere = isWorkspaceAway(rootPath) || existsSync(getSessionPath(rootPath, id));
+    // The watcher tells of each, and some are not written yet.
+    const isSavedAnew = Date.now() - (this.#wipedAt.get(rootPath) ?? 0) < WIPE_MS;
+    if (isThere || isDeleted || isProcessing || isSavedAnew) return;
+    if (!existsSync(getWorkspaceSessionsPath(rootPath))) return this.#saveAnew(rootPath);
     forgetMaking(workspace.rootPath, id);
     this.#engine.signals.raise('sessionDeleting', session);
     await this.#forget(session, 'session deleted elsewhere');
     this.#engine.events.emit(session, 'session_deleted', {});
     this.#engine.readState.announce();
+  }
+
+  /** Nobody deletes all chats at once, but a clean-up of the repository does. What was opened here is still known. */
+  #saveAnew(rootPath: string): void {
+    this.#wipedAt.set(rootPath, Date.now());
+    for (const session of this.#engine.sessions.values()) {
+      if (session.workspace.rootPath === rootPath && session.messagesLoaded) this.#engine.history.persist(session);
+    }
   }
 
   /** For a workspace whose drive is away. Once that is back, the ids must be its own. */

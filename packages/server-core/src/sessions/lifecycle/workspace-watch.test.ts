@@ -244,6 +244,18 @@ it('shows a chat under To do once its status is taken out of the file, and after
   expect(status()).toBe('todo');
 });
 
+it('saves the chats that it knows anew when all are deleted at once, as by a clean-up of their repository', async () => {
+  const chats = await Promise.all(
+    ['one', 'two'].map((name) => engine.manager.createSession(engine.workspaceId, { name })),
+  );
+  for (const { id } of chats) await engine.ask(id, 'Hello');
+  await engine.manager.flushAllSessions();
+  rmSync(join(root(), 'sessions'), { recursive: true });
+  const kept = () => chats.map(({ id }) => loadSession(root(), id)?.messages.length);
+  await vi.waitFor(() => expect(kept()).toEqual([2, 2]), { timeout: 10_000 });
+  expect(engine.manager.getSessions(engine.workspaceId)).toHaveLength(2);
+});
+
 it('tells automations what a new chat starts with, though the system reports no change of its file', async () => {
   engine.manager.engine.watch.stop(root());
   await engine.manager.createSession(engine.workspaceId, { labels: ['urgent'] });
