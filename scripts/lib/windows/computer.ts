@@ -39,8 +39,8 @@ export const NODE = ['wine', 'node_modules/node/bin/node.exe'] as const;
 
 /** Installs what is missing, which stays in the temporary folder from one trial to the next. */
 export function setUpWindows(): WindowsComputer {
-  const tools = ['/usr/bin/wine', '/usr/bin/x86_64-w64-mingw32-ld'];
-  if (!tools.every((tool) => existsSync(tool)) && canInstall()) install('wine', 'wine64', 'binutils-mingw-w64-x86-64');
+  const tools = ['/usr/bin/wine', '/usr/bin/x86_64-w64-mingw32-gcc'];
+  if (!tools.every((tool) => existsSync(tool)) && canInstall()) install('wine', 'wine64', 'gcc-mingw-w64-x86-64-win32');
   const env = {
     PATH: '/usr/bin:/bin',
     LANG: 'C.UTF-8',

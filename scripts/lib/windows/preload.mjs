@@ -1,5 +1,5 @@
 // Loaded by every Node of the trial before anything else.
-import childProcess, { ChildProcess } from 'node:child_process';
+import { ChildProcess } from 'node:child_process';
 import { randomUUID } from 'node:crypto';
 import fs from 'node:fs';
 import { registerHooks, syncBuiltinESMExports } from 'node:module';
@@ -29,21 +29,10 @@ registerHooks({
   },
 });
 
-const GIT = join(import.meta.dirname, 'git.mjs');
-for (const name of ['spawnSync', 'execFileSync']) {
-  const run = childProcess[name];
-  childProcess[name] = (file, words, ...more) =>
-    file === 'git' ? run(process.execPath, [GIT, ...words], ...more) : run(file, words, ...more);
-}
-
 const { spawn } = ChildProcess.prototype;
 /** Some programs get an environment without the option that loads this file. */
 ChildProcess.prototype.spawn = function (options) {
   const { envPairs } = options;
-  if (options.file === 'git') {
-    options.file = process.execPath;
-    options.args.splice(0, 1, process.execPath, GIT);
-  }
   if (!envPairs.some((pair) => /^NODE_OPTIONS=/i.test(pair))) envPairs.push(`NODE_OPTIONS=${process.env.NODE_OPTIONS}`);
   return spawn.call(this, options);
 };
