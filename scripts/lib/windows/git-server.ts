@@ -37,7 +37,7 @@ function readCall(bytes: Buffer, drive: string) {
   return {
     words: texts.map((text) => toLinux(text, drive)),
     cwd,
-    env: { PATH: process.env.PATH, ...env } as NodeJS.ProcessEnv,
+    env: { PATH: process.env.PATH, HOME: drive, ...env } as NodeJS.ProcessEnv,
     input: bytes.subarray(end + 2),
   };
 }
