@@ -30,3 +30,9 @@ export const isAttachment = (value: unknown): value is StoredAttachment =>
 export function toKeptAttachment({ resizedBase64: _picture, ...kept }: StoredAttachment): StoredAttachment {
   return kept;
 }
+
+/** Before the name of a stored attachment: two can have the same. */
+const STORED_ID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}_(?=.)/i;
+
+/** As its user has named the file that is stored under this name. */
+export const nameOfStored = (storedName: string): string => storedName.replace(STORED_ID, '');

@@ -1,3 +1,4 @@
+import { nameOfStored } from '@velto/core/attachment';
 import { isApiSourceTool, nameTool } from '@velto/core/tool-names';
 import { ENGLISH } from '@velto/shared/i18n/english';
 import { readTodos, summarizeTodos } from './todos.ts';
@@ -32,6 +33,8 @@ const text = (input: Input, ...names: string[]): string | undefined => {
 /** The last two parts tell files apart; the whole path stands in the tooltip. */
 function shortenPath(path: string): string {
   const parts = path.split(/[\\/]/).filter(Boolean);
+  const name = nameOfStored(parts.at(-1) ?? '');
+  if (name !== parts.at(-1)) return name;
   return parts.length > 2 ? parts.slice(-2).join('/') : path;
 }
 

@@ -153,6 +153,13 @@ it.each([
   expect(describeTool(call)).toMatchObject({ name, ...(target && { target }) });
 });
 
+it('names an attached file as its user did', () => {
+  const path = '/s/attachments/dd6ebfa3-4f9e-4382-aad3-517d1cf9f30b_Größe.csv';
+  const toolInput = { file_path: path };
+  const call = { id: 'a', type: 'tool', status: 'completed', timestamp: 0, toolName: 'Read', toolInput } as const;
+  expect(describeTool(call)).toMatchObject({ target: 'Größe.csv', title: path });
+});
+
 describe('the steps of a turn', () => {
   it('stand between the texts, those of sub-agents below their call', () => {
     const [turn] = groupMessagesByTurn([

@@ -9,10 +9,11 @@ const PAGE_LOOK = `<style>
 body{margin:0;background:#ececef}
 body .docx-wrapper{background:none;min-width:fit-content;padding:30px 8px 0}
 body .docx-wrapper>section.docx{box-shadow:0 1px 4px #0003}
-@media (min-width:600px){body{zoom:min(1,tan(atan2(100vw - 32px,var(--page-width))))}}
+@media (min-width:600px){body .docx-wrapper>section.docx{zoom:min(1,tan(atan2(100vw - 32px,var(--page-width))))}}
 @media (max-width:599px){
 body .docx-wrapper{min-width:0;padding:0;align-items:stretch}
 body .docx-wrapper>section.docx{width:auto!important;min-height:0!important;padding:20px 16px!important;margin:0 0 8px;overflow-x:auto}
+body .docx>:is(header,footer){margin:0!important;min-height:0!important}
 body .docx :is(table,col,td){width:auto!important}
 body .docx :is(img,object){max-width:100%;height:auto!important}
 }
@@ -73,9 +74,8 @@ async function answer(bytes) {
   const holder = document.createElement('div');
   await docx.renderAsync(bytes, holder, holder, { useBase64URL: true, renderAltChunks: false });
   settleLayout(holder);
-  const widths = [...holder.querySelectorAll('section')].map(({ style }) => parseFloat(style.width) || 0);
-  const look = '<style>body{--page-width:' + Math.max(...widths, 1) + 'pt}</style>';
-  return look + holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
+  for (const { style } of holder.querySelectorAll('section')) style.setProperty('--page-width', style.width || '1px');
+  return holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
 }`;
 
 const loadScripts = () => Promise.all([unzipUrl, libraryUrl].map(async (url) => (await fetch(url)).text()));

@@ -1,3 +1,4 @@
+import { nameOfStored } from '@velto/core/attachment';
 import { getDateLocale } from '@velto/shared/i18n/date-locale';
 import { i18n } from '@velto/shared/i18n/instance';
 import type { WorkspaceFile } from '@velto/shared/protocol/sessions';
@@ -43,7 +44,6 @@ const SECTION_KEYS = {
   audio: 'files.categoryAudio',
   doc: 'files.categoryDocuments',
 };
-const UPLOAD_PREFIX = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}_/i;
 
 export const extOf = (name: string): string =>
   name.includes('.') ? name.slice(name.lastIndexOf('.') + 1).toLowerCase() : '';
@@ -89,7 +89,7 @@ export function byOrigin(): (file: WorkspaceFile) => string {
 }
 
 export const ownName = ({ name, origin }: Pick<WorkspaceFile, 'name' | 'origin'>): string =>
-  origin === 'upload' ? name.replace(UPLOAD_PREFIX, '') : name;
+  origin === 'upload' ? nameOfStored(name) : name;
 
 /** A direction mark in a name could disguise its extension. */
 export const displayName = (file: Pick<WorkspaceFile, 'name' | 'origin'>): string => escapeToLine(ownName(file));
