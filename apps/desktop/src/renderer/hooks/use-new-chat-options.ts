@@ -52,6 +52,7 @@ export function useNewChatOptions(workspaceId: string) {
   }, [workspaceId, setDefaults]);
   return {
     shown: { ...defaults, workingDirectory, ...chosen },
+    usualFolder: workingDirectory,
     /** The server fills in the other defaults; the mode is the one that the user saw. */
     // Read when asked: a source that the message mentions is chosen only as it is sent.
     requested: () => ({ permissionMode: defaults.permissionMode, projectId, ...store.get(chosenAtom) }),

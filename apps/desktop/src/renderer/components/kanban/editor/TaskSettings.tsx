@@ -6,6 +6,7 @@ import type { ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import { projectsAtom, skillsAtom, sourcesAtom } from '../../../atoms/entities/workspace-entities.ts';
 import { useModelChoices } from '../../../hooks/use-model-choices.ts';
+import { useNewChatOptions } from '../../../hooks/use-new-chat-options.ts';
 import { toggled } from '../../../lib/toggled.ts';
 import {
   MODE_KEYS,
@@ -65,6 +66,7 @@ function Resources({ workspaceId, form: { sourceSlugs, skillSlugs, cwd }, onChan
   const { t } = useTranslation();
   const sources = useAtomValue(sourcesAtom);
   const skills = useAtomValue(skillsAtom);
+  const { usualFolder } = useNewChatOptions(workspaceId);
   const knownSources = sources.map((source) => ({
     ...source.config,
     avatar: <SourceAvatar key={source.config.slug} source={source} size="sm" />,
@@ -104,7 +106,7 @@ function Resources({ workspaceId, form: { sourceSlugs, skillSlugs, cwd }, onChan
           side="bottom"
           align="start"
           workspaceId={workspaceId}
-          workingDirectory={cwd || undefined}
+          workingDirectory={cwd || usualFolder}
           onWorkingDirectoryChange={(path) => onChange({ cwd: path })}
           renderTrigger={({ folderName }) => (
             <SelectButton className={CONTROL} title={t('tasks.workingDirectoryHint')}>
