@@ -15,6 +15,7 @@ import {
   type FlowRunFolder,
 } from '@velto/shared/flows/run-storage';
 import type { FlowSpec } from '@velto/shared/flows/spec';
+import { loadFlowSpec } from '@velto/shared/flows/storage';
 import { resolveOutputs } from '@velto/shared/flows/values';
 import type { FlowRunSnapshotDto, FlowRunStatus } from '@velto/shared/protocol/flows';
 import type { CreateSessionOptions } from '@velto/shared/protocol/sessions';
@@ -128,6 +129,9 @@ export class ActiveFlowRun implements StepOwner {
     this.log({ kind: 'run-resumed' });
     this.#status = 'running';
     this.#outcome.failure = undefined;
+    // Whoever has raised the budget in the flow since it was used up wants this run to go on.
+    const { valid, spec } = loadFlowSpec(this.#deps.workspaceRoot, this.slug) ?? {};
+    if (valid) this.state.spec.token_budget = spec?.token_budget;
     this.publish();
     this.advance();
   }

@@ -9,7 +9,13 @@ import {
   type TaskRunStatus,
 } from '@velto/shared/tasks/run-log';
 import type { TaskSpec } from '@velto/shared/tasks/spec';
-import { readNodeOutput, taskFolders, writeRunSpecSnapshot, type TaskRunFolder } from '@velto/shared/tasks/storage';
+import {
+  loadTaskSpec,
+  readNodeOutput,
+  taskFolders,
+  writeRunSpecSnapshot,
+  type TaskRunFolder,
+} from '@velto/shared/tasks/storage';
 import { say } from '@velto/shared/i18n/say';
 import { isPause } from '../runs/ask-session.ts';
 import { cutOffNotice } from '../runs/prompt-parts.ts';
@@ -114,6 +120,9 @@ export class ActiveRun implements NodeOwner {
     if (this.#status !== 'paused') return;
     this.log({ kind: 'run-resumed' });
     this.#status = 'running';
+    // Whoever has raised the budget in the task since it was used up wants this run to go on.
+    const { valid, spec } = loadTaskSpec(this.#deps.workspaceRoot, this.slug) ?? {};
+    if (valid) this.graph.spec.token_budget = spec?.token_budget;
     for (const node of this.graph.inState('cancelled')) {
       if (node.sessionId) node.lastFailure = cutOffNotice(node.lastFailure);
       this.#endAttempts(node);

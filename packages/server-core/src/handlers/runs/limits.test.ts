@@ -1,4 +1,4 @@
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getSessionScopedToolCallbacks } from '@velto/shared/agent/session-callback-registry';
@@ -48,7 +48,7 @@ test('no step of a run that was paused before a restart is shown at work', async
   expect(await snapshot(runId)).toMatchObject({ title: 'F', status: 'paused', steps: [{ state: 'pending' }] });
 });
 
-test('a flow and a task pause at their budget, and again when they are resumed', async () => {
+test('a flow and a task pause at their budget, also when they are resumed, until it is raised', async () => {
   await start(() => 'one');
   await saveFlow({ token_budget: 20, steps: steps('a', 'b', 'c') });
   const runId = await runFlow();
@@ -56,12 +56,19 @@ test('a flow and a task pause at their budget, and again when they are resumed',
   await until(async () => expect(await snapshot(runId)).toMatchObject(paused));
   await call('flows:resume', 'f', runId);
   expect(await snapshot(runId)).toMatchObject(paused);
+  await saveFlow({ token_budget: 21, steps: steps('a', 'b', 'c') });
+  await call('flows:resume', 'f', runId);
+  await flowEnd(runId);
 
   const run = await runTask(steps('a', 'b'), { token_budget: 10, max_parallel: 1 });
   await until(() => expect(run.snapshot()).toMatchObject({ status: 'paused', tokensUsed: 10 }));
   run.resume();
   expect(run.snapshot().status).toBe('paused');
-  expect(asked).toHaveLength(3);
+  expect(asked).toHaveLength(4);
+  const file = join(root(), 'tasks', run.slug, 'task.yaml');
+  writeFileSync(file, readFileSync(file, 'utf8').replace('token_budget: 10', 'token_budget: 11'));
+  run.resume();
+  await until(() => expect(run.snapshot().nodes.map(({ state }) => state)).toEqual(['done', 'done']));
 });
 
 test('old runs go with their hidden sessions, and so does a deleted flow', async () => {
