@@ -2,6 +2,7 @@ import { cn, FLOATING_SURFACE, LongList, MENU_LABEL, menuItemClass, POPUP_LAYER 
 import { Check } from 'lucide-react';
 import { useEffect, useImperativeHandle, useRef, type ReactNode, type Ref } from 'react';
 import { createPortal } from 'react-dom';
+import { NestedName } from '../../entities/labels/NestedName.tsx';
 
 export interface InlineMenuRow {
   id: string;
@@ -60,9 +61,8 @@ export function MenuRowContent({ row }: { row: InlineMenuRow }) {
       {row.icon && (
         <span className="text-muted grid size-4 shrink-0 place-items-center [&>svg]:size-3.5">{row.icon}</span>
       )}
-      <span className="max-w-[80%] shrink-0 truncate">
-        <span className="text-faint">{row.prefix}</span>
-        {row.label}
+      <span className={row.detail ? 'max-w-[80%] shrink-0' : 'min-w-0'}>
+        <NestedName path={row.prefix} name={row.label} />
       </span>
       <span className="text-faint min-w-0 flex-1 truncate text-sm">{row.detail}</span>
       {row.kind && <span className="text-faint text-xs">{row.kind}</span>}

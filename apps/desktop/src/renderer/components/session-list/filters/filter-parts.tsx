@@ -3,6 +3,7 @@ import { Check, ListFilter, X } from 'lucide-react';
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FilterMode } from '../../../lib/sessions/session-filter.ts';
+import { NestedName } from '../../entities/labels/NestedName.tsx';
 import type { Grouping } from './grouping.tsx';
 import type { FilterChoice, Filtering } from './use-list-filters.tsx';
 
@@ -47,9 +48,8 @@ export function ChoiceName({ choice, showsPath }: { choice: FilterChoice; showsP
   return (
     <>
       {choice.icon}
-      <span className="min-w-0 flex-1 truncate text-left">
-        {showsPath && <span className="text-faint">{choice.parents.map((name) => `${name} / `)}</span>}
-        {choice.name}
+      <span className="min-w-0 flex-1 text-left">
+        <NestedName path={showsPath && choice.parents.map((name) => `${name} / `).join('')} name={choice.name} />
       </span>
       {choice.isPinned && <Check className="size-3.5" />}
     </>
