@@ -1,10 +1,14 @@
 import { cn, IconButton } from '@velto/ui';
 import { X } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import { useRef, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
+import { isInReach } from '../../lib/focus/overlays.ts';
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from './dialog.tsx';
 
-interface AirSheetProps extends Pick<ComponentProps<typeof DialogContent>, 'initialFocus'> {
+/** Where there is a list, one begins at its chosen entry, and not at the button that closes the sheet. */
+const CHOSEN = '[aria-current=true], [role=option][aria-selected=true]';
+
+interface AirSheetProps {
   open: boolean;
   title: string;
   subtitle?: string;
@@ -19,14 +23,15 @@ interface AirSheetProps extends Pick<ComponentProps<typeof DialogContent>, 'init
 
 /** A large card over the whole window. */
 export function AirSheet(props: AirSheetProps) {
-  const { open, title, subtitle, icon, headerActions, initialFocus, onClose, className, bodyClassName, children } =
-    props;
+  const { open, title, subtitle, icon, headerActions, onClose, className, bodyClassName, children } = props;
   const { t } = useTranslation();
+  const body = useRef<HTMLDivElement>(null);
+  const findChosen = () => [...(body.current?.querySelectorAll<HTMLElement>(CHOSEN) ?? [])].find(isInReach);
   return (
     <Dialog keepsInput open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
       <DialogContent
         showCloseButton={false}
-        initialFocus={initialFocus}
+        initialFocus={() => findChosen() ?? true}
         className={cn('h-[86%] max-w-[860px] gap-0 overflow-hidden p-0', className)}
       >
         <header className="border-line flex shrink-0 items-center gap-2.5 border-b py-3 pr-3 pl-5 [&>svg]:size-4 [&>svg]:shrink-0">
@@ -38,7 +43,9 @@ export function AirSheet(props: AirSheetProps) {
           {headerActions}
           <IconButton icon={<X />} label={t('common.close')} tooltip={false} onClick={onClose} />
         </header>
-        <div className={cn('min-h-0 flex-1', bodyClassName ?? 'overflow-y-auto p-5')}>{children}</div>
+        <div ref={body} className={cn('min-h-0 flex-1', bodyClassName ?? 'overflow-y-auto p-5')}>
+          {children}
+        </div>
       </DialogContent>
     </Dialog>
   );

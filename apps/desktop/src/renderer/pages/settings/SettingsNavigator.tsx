@@ -22,10 +22,6 @@ import { navigate } from '../../lib/navigate.ts';
 import { stepThrough } from '../../lib/sidebar/sidebar-items.ts';
 import { getOfferedSettingsItems } from './page-table.ts';
 
-/** In the list that this holds. */
-export const findChosenPage = (place: HTMLElement | null): HTMLElement | null =>
-  place?.querySelector<HTMLElement>('[role=option][tabindex="0"]') ?? null;
-
 interface SettingsNavigatorProps {
   selectedSubpage: SettingsSubpage | null;
   scope: SettingsScope;
@@ -83,7 +79,7 @@ export function SettingsList({ state }: { state: SettingsNavigationState }) {
   const { isCompactMode } = useAppShellContext();
   const zoneRef = useZoneRef({
     zoneId: 'navigator',
-    focusFirst: () => takeFocus(findChosenPage(zoneRef.current)),
+    focusFirst: () => takeFocus(zoneRef.current?.querySelector<HTMLElement>('[role=option][tabindex="0"]')),
   });
   const selected = state.subpage ?? (isCompactMode ? null : 'app');
   const scope = resolveSettingsScope(selected, remembered);

@@ -1,6 +1,7 @@
 import { cn, FLOATING_SURFACE, IconButton } from '@velto/ui';
+import { takeFocus } from '@velto/ui/focus';
 import { ArrowLeft, GripVertical, X } from 'lucide-react';
-import { useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
+import { useEffect, useRef, useState, type CSSProperties, type PointerEvent, type ReactNode } from 'react';
 import { useTranslation } from 'react-i18next';
 import * as storage from '../../../lib/storage.ts';
 import { ListSearchField } from '../../entities/ListSearchField.tsx';
@@ -129,14 +130,21 @@ export function AirFinderPanel(props: AirFinderPanelProps) {
   const { t } = useTranslation();
   const { geometry, move, resize } = useGeometry(props);
   const [level, setLevel] = useState(() => ++frontmost);
+  const panel = useRef<HTMLElement>(null);
+  useEffect(() => {
+    // A search or a message in it takes the focus itself. By Tab, the way here leads past all else on the canvas.
+    if (!panel.current?.contains(document.activeElement)) takeFocus(panel.current, { preventScroll: true });
+  }, []);
   return (
     <section
+      ref={panel}
+      tabIndex={-1}
       aria-label={title}
       data-air-panel
       data-no-dnd="true"
       className={cn(
         FLOATING_SURFACE,
-        'pointer-events-auto absolute flex animate-[fade-in_120ms] flex-col overflow-hidden rounded-xl',
+        'pointer-events-auto absolute flex outline-none animate-[fade-in_120ms] flex-col overflow-hidden rounded-xl',
         'inset-x-2 top-14 bottom-2 md:right-auto md:bottom-auto',
         'md:top-(--top) md:left-(--left) md:h-(--height) md:max-h-(--max-height) md:w-(--width)',
       )}

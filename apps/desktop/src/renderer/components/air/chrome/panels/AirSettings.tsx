@@ -1,13 +1,13 @@
 import { cn, IconButton } from '@velto/ui';
 import { useAtom } from 'jotai';
 import { ArrowLeft } from 'lucide-react';
-import { useMemo, useRef, useState } from 'react';
+import { useMemo, useState } from 'react';
 import { useTranslation } from 'react-i18next';
 import { resolveSettingsScope, type SettingsSubpage } from '../../../../../shared/settings-pages.ts';
 import { settingsScopeAtom } from '../../../../atoms/shell.ts';
 import { useAppShellContext } from '../../../../context/AppShellContext.tsx';
 import { PanelContext } from '../../../../context/PanelContext.tsx';
-import { findChosenPage, SettingsNavigator } from '../../../../pages/settings/SettingsNavigator.tsx';
+import { SettingsNavigator } from '../../../../pages/settings/SettingsNavigator.tsx';
 import { SettingsPanel } from '../../../../pages/settings/SettingsPanel.tsx';
 import { ScreenBoundary } from '../../../app-shell/screens/ScreenBoundary.tsx';
 import { AirSheet } from '../../../ui/air-sheet.tsx';
@@ -36,18 +36,9 @@ export function AirSettings({ firstPage, onClose }: { firstPage: SettingsSubpage
     const back = <IconButton icon={<ArrowLeft />} label={t('common.back')} onClick={() => setShowsList(true)} />;
     return { isFocusedPanel: true, leadingAction: isCompactMode ? back : undefined };
   }, [isCompactMode, t]);
-  const list = useRef<HTMLElement>(null);
   return (
-    <AirSheet
-      open
-      title={t('sidebar.settings')}
-      initialFocus={() => findChosenPage(list.current) ?? true}
-      className="max-w-[1040px]"
-      bodyClassName="flex"
-      onClose={onClose}
-    >
+    <AirSheet open title={t('sidebar.settings')} className="max-w-[1040px]" bodyClassName="flex" onClose={onClose}>
       <nav
-        ref={list}
         className={cn(
           'bg-navigator border-line flex min-w-0 flex-col',
           isCompactMode ? 'flex-1' : 'w-68 border-r',
