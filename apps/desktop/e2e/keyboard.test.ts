@@ -122,7 +122,12 @@ test('on the canvas blocks are connected, their frame gets a name, and a questio
   await tabTo(/^Block$/);
   await press('Enter');
   await page.keyboard.type('Collect the figures');
-  await press('Escape', 'Shift+F10');
+  await press('Escape');
+  const width = async () => (await canvas.locator('[data-selected]').boundingBox())!.width;
+  const before = await width();
+  await press('Alt+Shift+ArrowRight');
+  await expect.poll(width).toBeGreaterThan(before);
+  await press('Shift+F10');
   await page.getByRole('menu').waitFor();
   await page.keyboard.type('Connect a new b');
   await press('Enter');

@@ -41,6 +41,11 @@ export const CANVAS_KEYS = define({
     hotkeys: ['left', 'up', 'down', 'right'],
     alike: ['shift+left', 'shift+up', 'shift+down', 'shift+right'],
   },
+  resize: {
+    labelKey: 'shortcuts.resizeCard',
+    hotkeys: ['alt+left', 'alt+up', 'alt+down', 'alt+right'],
+    alike: ['alt+shift+left', 'alt+shift+up', 'alt+shift+down', 'alt+shift+right'],
+  },
   selectAll: { labelKey: 'shortcuts.action.navigator.selectAll', hotkeys: ['mod+a'] },
   duplicate: { labelKey: 'air.node.duplicate', hotkeys: ['mod+d'] },
   frame: { labelKey: 'air.selection.frame', hotkeys: ['mod+g'] },

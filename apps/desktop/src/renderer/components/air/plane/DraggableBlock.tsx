@@ -7,6 +7,7 @@ import { AirBlockCard } from '../node/AirBlockCard.tsx';
 import { AirChatNode } from '../node/AirChatNode.tsx';
 import { ARRIVAL_STEP_MS } from '../state/canvas-store.ts';
 import { CardGlyph } from './AirNodeGlyph.tsx';
+import { SMALLEST } from './cards.ts';
 import { isInView } from './geometry.ts';
 import { isSimplified } from './node-lod.ts';
 import { usePlaneCommands } from './plane-commands.ts';
@@ -29,6 +30,7 @@ function Resizer({ data: { card } }: { data: CardData }) {
   const air = useAirActions();
   const { id } = card;
   const isChat = card.group !== undefined;
+  const smallest = SMALLEST[isChat ? 'chat' : 'block'];
   const follow = useCallback(
     (_event: unknown, { width, height }: ResizeParams) =>
       store.set(live, new Map([[id, isChat ? { width, height } : { width }]])),
@@ -44,8 +46,8 @@ function Resizer({ data: { card } }: { data: CardData }) {
   );
   return (
     <NodeResizeControl
-      minWidth={isChat ? 480 : 340}
-      minHeight={isChat ? 400 : 0}
+      minWidth={smallest.width}
+      minHeight={smallest.height}
       className="size-4 border-0 bg-transparent"
       onResize={follow}
       onResizeEnd={commit}

@@ -15,6 +15,8 @@ import type { Point } from '../state/edit-operations.ts';
 export const FOLDERS_ENABLED: boolean = false;
 
 export const NEW_CHAT_SIZE = { width: 1080, height: 980 };
+/** A block is as high as what it holds. */
+export const SMALLEST = { chat: { width: 480, height: 400 }, block: { width: 340, height: 0 } };
 export const FOLDER_SIZE = { width: 208, height: 124 };
 export const UNMEASURED_BLOCK_HEIGHT = 260;
 const DEFAULT_CHAT_SIZE = { width: 560, height: 980 };

@@ -10,7 +10,7 @@ import { goOnWriting } from '../../../lib/focus/interrupted-message.ts';
 import { hasOpenOverlay } from '../../../lib/focus/overlays.ts';
 import { useAirActions } from '../air-context.ts';
 import type { AirOperations, Point } from '../use-air-canvas.ts';
-import type { Card } from './cards.ts';
+import { SMALLEST, type Card } from './cards.ts';
 import { enterCard, tabInto, tabOutOf, tabToNext, tabToTools } from './card-stops.ts';
 import { usePlaneCommands, type PlaneCommands } from './plane-commands.ts';
 import { usePlaneState, type PlaneState } from './plane-state.ts';
@@ -39,6 +39,19 @@ function nudge({ plane, air }: Keyed, cards: Card[], { x, y }: Point, distance: 
   air.placeNodes(new Map(places), `nudge:${cards.map(({ id }) => id).join()}`);
 }
 
+function resize({ plane, air }: Keyed, cards: Card[], { x, y }: Point, distance: number): void {
+  const gesture = `resize:${cards.map(({ id }) => id).join()}`;
+  for (const { id, group, folder } of cards) {
+    const box = plane.boxOf(id);
+    if (!box || folder) continue;
+    const smallest = SMALLEST[group ? 'chat' : 'block'];
+    const width = Math.max(smallest.width, Math.round(box.width) + x * distance);
+    const height = Math.max(smallest.height, Math.round(box.height) + y * distance);
+    if (group) air.resizeGroup(id, { width, height }, gesture);
+    else air.updateBlock(id, { width }, gesture);
+  }
+}
+
 function open({ state, plane }: Keyed, card: Card): void {
   if (card.group) plane.zoomToGroup(card.id);
   else if (card.folder) state.store.set(state.folderId, card.id);
@@ -50,6 +63,7 @@ type Command = (keyed: Keyed, selected: Card[], event: KeyboardEvent) => unknown
 /** Commands that need a selection leave the key alone without one. */
 const NEEDS_CARDS: Partial<Record<keyof typeof CANVAS_KEYS, true>> = {
   move: true,
+  resize: true,
   duplicate: true,
   frame: true,
   bin: true,
@@ -68,6 +82,8 @@ const COMMANDS: Record<keyof typeof CANVAS_KEYS, Command> = {
     return card !== undefined;
   },
   move: (keyed, selected, { key, shiftKey }) => nudge(keyed, selected, DIRECTIONS[key]!, shiftKey ? FAR_NUDGE : NUDGE),
+  resize: (keyed, selected, { key, shiftKey }) =>
+    resize(keyed, selected, DIRECTIONS[key]!, shiftKey ? FAR_NUDGE : NUDGE),
   selectAll: ({ state, plane }) => plane.select(state.store.get(state.cards).map(({ id }) => id)),
   duplicate: ({ plane }, selected) => plane.duplicateCards(selected),
   frame: ({ plane }, selected) => plane.frameCards(selected),

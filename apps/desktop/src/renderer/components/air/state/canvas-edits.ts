@@ -94,7 +94,8 @@ function groupEdits(store: CanvasStore) {
       return isMade ? next.id : undefined;
     },
     moveGroup: (id: string, { x, y }: Point) => edit((canvas) => ops.updateGroup(canvas, id, { x, y })),
-    resizeGroup: (id: string, size: GroupSize) => edit((canvas) => ops.updateGroup(canvas, id, size)),
+    resizeGroup: (id: string, size: GroupSize, gesture?: string) =>
+      edit((canvas) => ops.updateGroup(canvas, id, size), gesture),
     /** A name that the application gave is not the user's step, so undo passes over it. */
     patchGroupHeader(id: string, patch: GroupHeaderPatch): void {
       const named = Object.entries(patch).filter(([, value]) => value !== undefined);
