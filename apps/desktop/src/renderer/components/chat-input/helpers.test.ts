@@ -14,6 +14,8 @@ describe('the caret menus', () => {
     ['ann@example.org', undefined],
     [`@${'a'.repeat(101)}`, undefined],
     ['ship it #area/we', 'label:area/we'],
+    ['see @Verbräuche', 'mention:Verbräuche'],
+    ['#Büro', 'label:Büro'],
     ['#urgent now', undefined],
     ['a#b', undefined],
   ])('open on %j: %s', (text, expected) => {

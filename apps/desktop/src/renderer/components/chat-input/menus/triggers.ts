@@ -8,11 +8,12 @@ export interface Trigger {
   query: string;
 }
 
+/** Files and labels are named in every language, commands in Latin letters. */
 const PATTERNS: ReadonlyArray<[TriggerKind, RegExp]> = [
   ['slash', /(?<=^|\s)\/[\w:-]*$/],
-  ['label', /(?<=^|\s)#[\w/-]*$/],
+  ['label', /(?<=^|\s)#[\p{L}\p{M}\p{N}_/-]*$/u],
   // Last, since a mention may hold spaces and so reach over the other two.
-  ['mention', /@[\w/.\s-]{0,100}$/],
+  ['mention', /@[\p{L}\p{M}\p{N}_/.\s-]{0,100}$/u],
 ];
 
 /** An "@" inside a word, as in a mail address, opens nothing. */
