@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { isPathSegment } from '@velto/core/path-segment';
 import { getCredentialManager } from '../credentials/manager.ts';
 import { forgetSoundBelow } from '../utils/disk/last-sound.ts';
 import { forgetWorkspaceFolder, noteWorkspaceFolder } from '../utils/disk/workspace-presence.ts';
-import { expandPath, normalizePath, normalizePathForComparison } from '../utils/paths.ts';
+import { expandPath, normalizePathForComparison } from '../utils/paths.ts';
 import { isValidWorkspace, loadWorkspaceConfig } from '../workspaces/config.ts';
 import { createWorkspaceAtPath, discoverWorkspacesInDefaultLocation } from '../workspaces/create.ts';
 import { noteEarlierPlaces } from '../workspaces/inside.ts';
@@ -229,7 +230,7 @@ function describe(entry: Workspace): Workspace {
 function findLocalIconUrl(rootPath: string): string | undefined {
   const path = findWorkspaceIcon(rootPath);
   if (!path) return undefined;
-  const url = `file://${normalizePath(path)}`;
+  const url = pathToFileURL(path).href;
   const modified = statSync(path, { throwIfNoEntry: false })?.mtimeMs;
   return modified === undefined ? url : `${url}?t=${modified}`;
 }

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { changeAutomationsFile } from '../automations/config-file.ts';
@@ -179,7 +179,7 @@ test('what exists stays, or is replaced without the files that others keep besid
   expect(read(to, 'sources/linear/old.md')).toBe('old');
 
   expect((await importInto(bundle, 'overwrite')).sources.imported).toEqual(['linear']);
-  expect(clearSourceCredentials).toHaveBeenCalledExactlyOnceWith(to.split('/').at(-1), 'linear');
+  expect(clearSourceCredentials).toHaveBeenCalledExactlyOnceWith(basename(to), 'linear');
   expect([readdirSync(join(to, 'sources')), readdirSync(join(to, 'sources/linear'))]).toEqual([
     ['linear'],
     ['config.json', 'new.md', 'old.md'],

@@ -61,10 +61,11 @@ async function createWithMessage(options = {}) {
 }
 
 test('a new session has its folders and works in the chosen folder or in its own', async () => {
+  const workingDirectory = join('/work', 'app');
   const first = await createSession(root);
-  const second = await createSession(root, { workingDirectory: '/work/app' });
+  const second = await createSession(root, { workingDirectory });
   expect(first.sdkCwd).toBe(getSessionPath(root, first.id));
-  expect(loadSession(root, second.id)).toMatchObject({ sdkCwd: '/work/app', tokenUsage: DEFAULT_TOKEN_USAGE });
+  expect(loadSession(root, second.id)).toMatchObject({ sdkCwd: workingDirectory, tokenUsage: DEFAULT_TOKEN_USAGE });
   expect(readdirSync(first.sdkCwd!)).toEqual(
     expect.arrayContaining(['plans', 'attachments', 'long_responses', 'data', 'downloads']),
   );

@@ -12,7 +12,7 @@ import {
 } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { OWN_FOLDER } from '@velto/core/paths';
+import { normalizePath, OWN_FOLDER } from '@velto/core/paths';
 import type { AirCanvas } from '@velto/shared/air/spec';
 import type { Workspace } from '@velto/shared/config/types';
 import type { FlowRunSnapshotDto } from '@velto/shared/protocol/flows';
@@ -360,7 +360,10 @@ it.each<[string, (root: string) => void, (root: string) => void]>([
     await app.call('workspace:settingsUpdate', id, 'name', name);
   };
   await define('First');
-  const files = () => globSync('**/*.{json,svg}', { cwd: root, exclude: ['sessions'] }).toSorted();
+  const files = () =>
+    globSync('**/*.{json,svg}', { cwd: root, exclude: ['sessions'] })
+      .map(normalizePath)
+      .toSorted();
   const before = files();
   expect(before).toEqual(['labels/config.json', 'project-folders.json']);
   const { manager } = app.engine;
@@ -412,9 +415,11 @@ it('hides from git what an older version has written, and goes on with it', asyn
   expect(git(root, 'ls-files')).toContain('flows/shop/flow.yaml');
 
   // It runs on the same folder again.
-  writeFileSync(join(root, 'events.jsonl'), event(SECRET) + event('later'));
+  const events = event(SECRET) + event('later');
+  writeFileSync(join(root, 'events.jsonl'), events);
   app = await start();
   expect(await app.call('automations:getHistory', id, 'a')).toMatchObject([{ ts: 1 }]);
-  expect(readFileSync(join(root, OWN_FOLDER, 'events.jsonl'), 'utf8')).toBe(event(SECRET) + event('later'));
+  // The clock's next minute is an event too.
+  expect(readFileSync(join(root, OWN_FOLDER, 'events.jsonl'), 'utf8').slice(0, events.length)).toBe(events);
   expect(existsSync(join(root, 'events.jsonl'))).toBe(false);
 });

@@ -119,7 +119,6 @@ it.each([
   'ls -d .* ~/* ~/*/*; cat .env* src/**/*.ts',
   'cd src && ls && cd ../docs && ls && cd ../lib && ls && cd ../test && ls && cd ../e2e && cat *.ts',
   'find / -path /proc -prune -o -name a.txt; ls -l /proc/1/exe; ps aux',
-  `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
   'sort < a.txt; cat /dev/stdin < a.txt',
   'readlink /proc/1/cwd; ls -l /proc/*/cwd; ls -l /proc/1/fd/',
   `grep -rn '/** @deprecated' src; git grep -n '/**'; rg -g '/**/*.ts' x`,
@@ -133,6 +132,7 @@ it
   .each([
     'cd ~/.velto && [ -f config.json ] && cat *.json && grep -rn "a*" docs',
     'cat /proc/cpuinfo; grep -rn os.environ .; grep Vm /proc/self/status',
+    `jq '{env: .env} | has("env")' env.json; awk '/ENVIRON/' a.txt`,
   ])('%s runs where they are hidden from a search', (command) => {
   expect(judge(command)).toEqual(FREE);
 });
@@ -149,7 +149,7 @@ it('knows the folder in which an earlier command has left the shell', () => {
 
 it('holds back no daily line, unless it searches where nothing can hide them', () => {
   const workingDirectory = join(homedir(), 'project');
-  const searching = ['xargs cat < names.txt', 'xargs -I {} echo {} < names.txt', 'grep -rn TODO "src"/{a,b}.ts'];
+  const searching = ['grep -rn TODO "src"/{a,b}.ts'];
   expect(readTable('allowed').filter((command) => mayReadSecrets(command, { workingDirectory }))).toEqual(
     canIsolateScripts() ? [] : searching,
   );

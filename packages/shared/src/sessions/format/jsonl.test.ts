@@ -10,7 +10,9 @@ import type { Message, StoredMessage, StoredSession } from '../types.ts';
 let folder: string;
 let file: string;
 beforeEach(() => {
-  folder = join(mkdtempSync(join(tmpdir(), 'velto-jsonl-')), 'odd "name" $& é');
+  // Windows has no quotes in names, and backslashes in each path.
+  const name = process.platform === 'win32' ? 'odd name $& é' : 'odd "name" $& é';
+  folder = join(mkdtempSync(join(tmpdir(), 'velto-jsonl-')), name);
   mkdirSync(folder);
   file = join(folder, 'session.jsonl');
 });

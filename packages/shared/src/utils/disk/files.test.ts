@@ -10,7 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import {
   atomicWriteFile,
@@ -46,9 +46,10 @@ describe('atomic writes', () => {
   it('follow each other where they take their time', async () => {
     const path = join(folder, 'notes.md');
     writeFileSync(path, 'old', { mode: 0o600 });
+    const { mode } = statSync(path);
     await Promise.all(['x'.repeat(5_000_000), 'y'.repeat(100_000), 'last'].map((text) => atomicWriteFile(path, text)));
     expect(readFileSync(path, 'utf8')).toBe('last');
-    expect(statSync(path).mode & 0o777).toBe(0o600);
+    expect(statSync(path).mode).toBe(mode);
     await expect(atomicWriteFile(folder, 'x')).rejects.toThrow();
     expect(readdirSync(folder)).toEqual(['notes.md']);
   });
@@ -57,9 +58,7 @@ describe('atomic writes', () => {
     expect(() => atomicWriteFileSync(folder, 'x')).toThrow();
     expect(() => atomicWriteFileSync(join(folder, 'missing', 'a'), 'x')).toThrow();
     expect(readdirSync(folder)).toEqual([]);
-    expect(readdirSync(join(folder, '..')).filter((name) => name.startsWith(`.${folder.split('/').at(-1)}`))).toEqual(
-      [],
-    );
+    expect(readdirSync(join(folder, '..')).filter((name) => name.startsWith(`.${basename(folder)}`))).toEqual([]);
   });
 });
 

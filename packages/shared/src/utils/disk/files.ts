@@ -86,7 +86,10 @@ export function atomicWriteFileSync(
  * that may leave it empty.
  */
 export function createFile(path: string, content: string | Uint8Array): Promise<void> {
-  return finishBeforeEnd(flush(replaceSync(path, content, { isFlushed: false })));
+  // Windows replaces no file that is open, and the next change of this one may come before a later flush is done.
+  const isFlushed = process.platform === 'win32';
+  const target = replaceSync(path, content, { isFlushed });
+  return isFlushed ? Promise.resolve() : finishBeforeEnd(flush(target));
 }
 
 function replaceSync(
