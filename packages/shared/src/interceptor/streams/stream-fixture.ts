@@ -6,10 +6,12 @@ export async function runStream(
 ): Promise<string> {
   const bytes = new TextEncoder().encode(text);
   const size = Math.min(pieceSize, bytes.length);
+  let sent = 0;
+  // One at a time: Node takes a piece from a long queue by moving all others.
   const source = new ReadableStream<Uint8Array>({
-    start(controller) {
-      for (let start = 0; start < bytes.length; start += size) controller.enqueue(bytes.slice(start, start + size));
-      controller.close();
+    pull(controller) {
+      if (sent < bytes.length) controller.enqueue(bytes.slice(sent, (sent += size)));
+      else controller.close();
     },
   });
   return new Response(source.pipeThrough(stream)).text();
