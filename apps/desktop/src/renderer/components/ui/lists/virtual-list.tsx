@@ -40,7 +40,7 @@ export function VirtualList<Item>(props: VirtualListProps<Item>) {
     getItemKey: useCallback((index: number) => getKey(items[index] as Item, index), [items, getKey]),
   });
   return (
-    <div ref={scroller} tabIndex={0} className={cn('min-h-0 overflow-y-auto -outline-offset-2', className)}>
+    <div ref={scroller} className={cn('min-h-0 overflow-y-auto', className)}>
       <div className="relative w-full" style={{ height: list.getTotalSize() }}>
         {list.getVirtualItems().map(({ key, index, start }) => (
           <div
