@@ -53,7 +53,8 @@ export function registerSourcesHandlers(
   }));
   server.handle(SOURCES.SAVE_CREDENTIALS, async (_context, workspaceId, slug, value) => {
     const root = rootOf(workspaceId);
-    await getSourceCredentialManager().signIn(store.loadSourceOrThrow(root, slug), { value });
+    const { keepTypedKey } = await import('@velto/shared/agent/session-tools/typed-key');
+    await keepTypedKey(store.loadSourceOrThrow(root, slug), value);
     logger.info(`Saved credentials for source: ${slug}`);
   });
   server.handle(SOURCES.SAVE_ENV_SECRETS, async (_context, workspaceId, slug, values) => {

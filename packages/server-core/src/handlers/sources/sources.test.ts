@@ -1,6 +1,7 @@
 import { readFileSync, renameSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getCredentialManager } from '@velto/shared/credentials/manager';
+import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { isSourceUsable, loadSourceOrThrow } from '@velto/shared/sources/storage';
 import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -66,7 +67,9 @@ test('a user signs in, sees the tools and signs out; no token lies in the clear'
 
 test('a connector whose token was typed is ready for use, until its server refuses the token', async () => {
   await app.call('sources:create', workspaceId, { name: 'Vault', mcp: { url: tracker.url, authType: 'bearer' } });
-  await app.call('sources:saveCredentials', workspaceId, 'vault', 'mistyped');
+  await expect(app.call('sources:saveCredentials', workspaceId, 'vault', 'mistyped')).rejects.toThrow('refused');
+  expect(isSourceUsable(loadSourceOrThrow(root, 'vault'))).toBe(false);
+  await getSourceCredentialManager().signIn(loadSourceOrThrow(root, 'vault'), { value: 'revoked since' });
   expect(isSourceUsable(loadSourceOrThrow(root, 'vault'))).toBe(true);
   expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ success: false });
   const refused = { connectionStatus: 'needs_auth', connectionError: 'The service refused the credentials.' };

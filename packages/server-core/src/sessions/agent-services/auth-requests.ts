@@ -1,11 +1,10 @@
-import { setTimeout as wait } from 'node:timers/promises';
 import type { Message } from '@velto/core/index';
 import type { AuthRequest, CredentialResponse, SourceAuthResult } from '@velto/shared/protocol/sessions';
 import { receiversOf } from '@velto/session-tools-core/source-helpers';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { maskedWord } from '@velto/shared/sources/inline-secrets';
 import { loadSourceOrThrow } from '@velto/shared/sources/storage';
-import { type LoadedSource, whyRefused } from '@velto/shared/sources/types';
+import type { LoadedSource } from '@velto/shared/sources/types';
 import { mayReceive } from '@velto/shared/utils/network/server-of';
 import { EngineError, say, tellFailure } from '@velto/shared/i18n/say';
 import { sessionLogger } from '../runtime-hooks.ts';
@@ -14,8 +13,6 @@ import { handOff } from '../turns/interruptions.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import type { ManagedSession } from '../types.ts';
 
-/** For a service that is to say whether it takes a key. */
-const PATIENCE_MS = 10_000;
 const ADDRESS_CHANGED = say('engine.source.addressChangedMeanwhile');
 
 const DESCRIPTIONS: Record<AuthRequest['type'], string> = {
@@ -148,26 +145,18 @@ function isNamedOn({ authSourceUrl, authOtherReceivers = [] }: Message, { config
   return receivers.length > 0 ? mayReceive(receivers, named) : named.length === 0;
 }
 
-/** A mistyped key would else be told as a success, and only fail where nobody looks for it. */
-async function isRefused({ workspaceRootPath, config }: LoadedSource, value: string): Promise<boolean> {
-  const [{ createSourceServices }, { isSecretRefused }] = await Promise.all([
-    import('@velto/shared/agent/session-tools/source-services'),
-    import('@velto/session-tools-core/handlers/sources/typed-secret'),
-  ]);
-  const late = wait(PATIENCE_MS, false, { ref: false });
-  return Promise.race([isSecretRefused(createSourceServices(workspaceRootPath), config, value), late]);
-}
-
 async function store({ workspace }: ManagedSession, card: Message, response: CredentialResponse) {
   try {
     const source = loadSourceOrThrow(workspace.rootPath, card.authSourceSlug ?? '');
     if (!isNamedOn(card, source)) throw new EngineError(ADDRESS_CHANGED);
     const value = typedValue(card, response);
     if (!value) throw new Error('No credential was entered');
-    const credentials = getSourceCredentialManager();
-    if (source.config.mcp?.transport === 'stdio') await credentials.saveEnvSecrets(source, response.headers ?? {});
-    else if (await isRefused(source, value)) throw new EngineError(whyRefused(source));
-    else await credentials.signIn(source, { value });
+    if (source.config.mcp?.transport === 'stdio') {
+      await getSourceCredentialManager().saveEnvSecrets(source, response.headers ?? {});
+    } else {
+      const { keepTypedKey } = await import('@velto/shared/agent/session-tools/typed-key');
+      await keepTypedKey(source, value);
+    }
     return { success: true };
   } catch (error) {
     sessionLogger().error('Failed to save credentials:', error);
