@@ -34,6 +34,7 @@ const describeServer = ({ toolCount, serverName, serverVersion }: McpCheck, tool
 const SIGN_IN_ADVICE = {
   oauth: ['  Use source_oauth_trigger to authenticate'],
   bearer: [],
+  headers: ['  Use source_credential_prompt to enter credentials'],
   none: ['  Set "authType" in config.json: "oauth" for a sign-in, "bearer" for a token'],
 };
 
@@ -48,7 +49,7 @@ async function testRemote(context: SourceServices, config: ToolSourceConfig, url
   const testing = `ℹ Testing MCP server: ${url}`;
   if (check.success) return passed(testing, '✓ MCP server connected', ...describeServer(check));
   if (check.needsAuth) {
-    const advice = headerNames.length > 0 ? [] : SIGN_IN_ADVICE[authType ?? 'none'];
+    const advice = SIGN_IN_ADVICE[headerNames.length > 0 ? 'headers' : (authType ?? 'none')];
     return { ...passed(testing, '⚠ MCP server requires authentication', ...advice), isRefused: true };
   }
   const error = withoutToken(check.error || 'MCP connection failed', token).slice(0, MAX_ERROR_LENGTH);

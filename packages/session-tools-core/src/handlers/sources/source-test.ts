@@ -58,8 +58,7 @@ function record(context: SessionToolContext, slug: string, { success, error }: C
   return ['', '_Config updated with test results._', ...(enable ? ['✓ Source auto-enabled in config'] : [])];
 }
 
-async function activate(context: SessionToolContext, config: ToolSourceConfig, wasDisabled: boolean): Promise<Section> {
-  if (lacksSignIn(config)) return { lines: ['ℹ The source joins this session as soon as the user has signed in.'] };
+async function activate(context: SessionToolContext, slug: string, wasDisabled: boolean): Promise<Section> {
   if (!context.activateSourceInSession) {
     const note =
       'ℹ Config updated. Restart session to load tools (mid-session activation not available in this backend).';
@@ -70,7 +69,7 @@ async function activate(context: SessionToolContext, config: ToolSourceConfig, w
     hasWarning: true,
   });
   try {
-    const activation = await context.activateSourceInSession(config.slug);
+    const activation = await context.activateSourceInSession(slug);
     if (!activation.ok) return warn(`failed: ${activation.reason || 'unknown error'}`);
     if (activation.availability === 'now') return { lines: ['✓ Source is active in this session'] };
     return { lines: ['✓ Source activated — the current turn will auto-restart with tools available'] };
@@ -79,6 +78,7 @@ async function activate(context: SessionToolContext, config: ToolSourceConfig, w
   }
 }
 
+const WAITS_FOR_USER = 'ℹ The source joins this session as soon as the user has signed in.';
 const SKIPPED =
   'ℹ Skipping activation because connection test did not succeed (status: disconnected). Re-run source_test once the endpoint is reachable.';
 
@@ -114,9 +114,11 @@ export async function handleSourceTest(
   const activates = wantsActivation && connection.success === true;
   const wasDisabled = config.enabled === false;
   const recorded = record(context, slug, connection, activates && wasDisabled);
-  const activation = activates
-    ? await activate(context, config, wasDisabled)
-    : { lines: wantsActivation ? [SKIPPED] : [] };
+  const waitsForUser = lacksSignIn(config) || connection.isRefused;
+  const activation =
+    activates && !waitsForUser
+      ? await activate(context, slug, wasDisabled)
+      : { lines: wantsActivation ? [activates ? WAITS_FOR_USER : SKIPPED] : [] };
 
   const hasWarnings = [...Object.values(sections), activation].some(({ hasWarning }) => hasWarning);
   const body = Object.entries(sections).map(([title, { lines }]) => [`## ${title}`, ...lines].join('\n'));
