@@ -42,7 +42,7 @@ export async function makeWay(root: string, name: WorkspaceFile, path: string): 
 const REFS_ASKED = 300;
 
 /** Of a stash, the third parent holds the files that were new. What is left out of a sparse checkout is at its HEAD. */
-async function isElsewhereInGit(root: string, path: string): Promise<boolean> {
+export async function isElsewhereInGit(root: string, path: string): Promise<boolean> {
   const [refs, stashes] = await Promise.all([
     git(root, ['for-each-ref', '--sort=-creatordate', `--count=${REFS_ASKED}`, '--format=%(objectname)']),
     git(root, ['log', '-g', '--format=%H%n%H^3', 'refs/stash', '--']),

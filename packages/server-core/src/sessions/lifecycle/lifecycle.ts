@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { basename } from 'node:path';
+import { basename, relative } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { settleKilledScript } from '@velto/session-tools-core/runtime/session-guard';
 import { cleanupModeState } from '@velto/shared/permissions/mode-manager';
@@ -25,6 +25,8 @@ import type { SessionHeader, SessionMetadata } from '@velto/shared/sessions/type
 import { forgetSessionDeletion } from '@velto/shared/sessions/writing/deleted-sessions';
 import { isWorkspaceAway, requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { messageOf } from '@velto/shared/utils/message-of';
+import { normalizePath } from '@velto/shared/utils/paths';
+import { isElsewhereInGit } from '@velto/shared/workspaces/branches';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { getWorkspaceSessionsPath } from '@velto/shared/workspaces/paths';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
@@ -154,11 +156,14 @@ export class SessionLifecycle {
   }
 
   /** Nobody deletes all chats at once, but a clean-up of the repository does. What was opened here is still known. */
-  #saveAnew(rootPath: string): void {
+  async #saveAnew(rootPath: string): Promise<void> {
     this.#wipedAt.set(rootPath, Date.now());
-    for (const session of this.#engine.sessions.values()) {
-      if (session.workspace.rootPath === rootPath && session.messagesLoaded) this.#engine.history.persist(session);
-    }
+    const ofWorkspace = [...this.#engine.sessions.values()].filter(({ workspace }) => workspace.rootPath === rootPath);
+    const known = ofWorkspace.filter(({ messagesLoaded }) => messagesLoaded);
+    const files = known.map(({ id }) => normalizePath(relative(rootPath, getSessionFilePath(rootPath, id))));
+    // Out of a stash of all files, git could not bring them back over ours.
+    if (!files[0] || (await isElsewhereInGit(rootPath, files[0]))) return;
+    for (const session of known) this.#engine.history.persist(session);
   }
 
   /** For a workspace whose drive is away. Once that is back, the ids must be its own. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
@@ -244,16 +245,23 @@ it('shows a chat under To do once its status is taken out of the file, and after
   expect(status()).toBe('todo');
 });
 
-it('saves the chats that it knows anew when all are deleted at once, as by a clean-up of their repository', async () => {
-  const chats = await Promise.all(
-    ['one', 'two'].map((name) => engine.manager.createSession(engine.workspaceId, { name })),
-  );
-  for (const { id } of chats) await engine.ask(id, 'Hello');
+it.each([
+  ['saves the chats that it knows anew after a clean-up of their repository', ['clean', '-fdxq'], 2],
+  ['leaves chats to a stash that could not bring them back over others', ['stash', '-aq'], undefined],
+])('%s', async (_what, command, messages) => {
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-C', root(), '-c', 'user.name=T', '-c', 'user.email=t@localhost', ...args]);
+  git('init', '-q');
+  git('commit', '-qm', 'First', '--allow-empty');
+  const { id } = await engine.manager.createSession(engine.workspaceId);
+  await engine.ask(id, 'Hello');
   await engine.manager.flushAllSessions();
-  rmSync(join(root(), 'sessions'), { recursive: true });
-  const kept = () => chats.map(({ id }) => loadSession(root(), id)?.messages.length);
-  await vi.waitFor(() => expect(kept()).toEqual([2, 2]), { timeout: 10_000 });
-  expect(engine.manager.getSessions(engine.workspaceId)).toHaveLength(2);
+  git(...command);
+  const { lifecycle, sessions } = engine.manager.engine;
+  await lifecycle.leaveToOthers(sessions.get(id)!);
+  await engine.manager.flushAllSessions();
+  expect(loadSession(root(), id)?.messages.length).toBe(messages);
+  expect(sessions.has(id)).toBe(true);
 });
 
 it('tells automations what a new chat starts with, though the system reports no change of its file', async () => {
