@@ -50,6 +50,7 @@ function backgroundEvent(engine: SessionTurns, session: ManagedSession, event: B
   switch (event.type) {
     case 'info':
     case 'task_completed':
+    case 'tool_result':
     case 'subagent_step':
       applyAgentEvent(session, 'step' in event ? event.step : event, createAgentEventHost(engine, session));
       return engine.history.persist(session);

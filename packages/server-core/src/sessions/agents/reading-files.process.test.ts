@@ -89,6 +89,11 @@ test.each([
   expect(names.map((name, index) => [name, missingFrom(name, heard[index + 1] ?? '')])).toEqual(
     names.map((name) => [name, []]),
   );
+  // The chat must not call what was read a failure.
+  const calls = (await read()).filter(({ role }) => role === 'tool');
+  expect(calls.filter(({ isError, toolResult }) => isError || !toolResult).map(({ toolInput }) => toolInput)).toEqual(
+    [],
+  );
   for (const text of heard.slice(-2)) expect(text).toMatch(/Straße.310/);
   for (const { storedPath } of attached) expect(heard[0]).toContain(`[Stored at: ${storedPath}]`);
   expect(missingFrom('lease.docx', readFileSync(attached[0]!.markdownPath!, 'utf8'))).toEqual([]);

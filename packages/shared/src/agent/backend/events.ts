@@ -143,6 +143,8 @@ export type BackgroundEvent =
   | { type: 'background_query_ended'; reason: string }
   | TaskCompletedEvent
   | AgentEventOf<'info'>
+  /** Known only after the call has ended: what a refused document holds. */
+  | ToolResultEvent
   /** The agent went on by itself, as when a background task has ended; `followUnpromptedTurn` has the events. */
   | { type: 'unprompted_turn' }
   /** What a sub-agent says or does between two turns. */

@@ -31,6 +31,7 @@ import { mapClaudeSdkAssistantError } from './turn/error-mapper.ts';
 import { ClaudeEventAdapter } from './turn/event-adapter.ts';
 import { automationHooks } from './tools/automation-hooks.ts';
 import { buildToolGate, MAX_STEERING_LENGTH } from './tools/hooks.ts';
+import { RefusedReads } from './tools/refused-reads.ts';
 import { detectInactiveSourceToolError } from './turn/inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
@@ -55,6 +56,7 @@ export class ClaudeAgent extends BaseAgent {
   readonly #auth: ClaudeAuth;
   readonly #conversation: ClaudeConversation;
   readonly #adapter: ClaudeEventAdapter;
+  readonly #refusedReads = new RefusedReads((event) => this.onBackgroundEvent?.(event));
   readonly #prompt = new PinnedSystemPrompt();
   readonly #usage: UsageLedger;
   #isInTurn = false;
@@ -79,6 +81,7 @@ export class ClaudeAgent extends BaseAgent {
     this.#adapter = new ClaudeEventAdapter({
       onDebug: (message) => this.debug(message),
       mapSDKError: (kind, text) => this.#mapSDKError(kind, text),
+      refusedReads: this.#refusedReads,
     });
     this.#conversation = this.#createConversation();
     this.debug(`Using model: ${model}`);
@@ -351,6 +354,7 @@ export class ClaudeAgent extends BaseAgent {
         takeSteering: () => this.#deliverSteering(),
         noteOn: (calls) => (this.config.isAnswerHandedOn?.() ? noteOnCommands(calls) : undefined),
         isHandedOff: () => this.#isInTurn && isHandoff(this.#abortReason),
+        refusedReads: this.#refusedReads,
         onBackgroundEvent: (event) => this.onBackgroundEvent?.(event),
       },
       userHooks,

@@ -5,7 +5,7 @@ import { debug } from '../../../utils/debug.ts';
 import type { BackgroundEvent, SdkHookGroup } from '../../backend/types.ts';
 import { parseWorkflowIdFromTranscriptPath } from '../../backend/tool-content.ts';
 import { blockWithReason } from '../../pre-tool-use.ts';
-import { handOutCopies } from './refused-reads.ts';
+import { handOutCopies, type RefusedReads } from './refused-reads.ts';
 import {
   toSdkHookOutput,
   type HookCallback,
@@ -29,6 +29,7 @@ interface HookHost {
   takeSteering(): string | undefined;
   /** What the model has to know beside the results of its calls. */
   noteOn(calls: PostToolBatchToolCall[]): string | undefined;
+  refusedReads: RefusedReads;
   /** The agent has asked the user something, and their answer begins the next turn. */
   isHandedOff(): boolean;
   onBackgroundEvent(event: BackgroundEvent): void;
@@ -172,7 +173,7 @@ function ownHooks(host: HookHost, allowedCalls: Set<string>): SdkHookMap {
     PostToolBatch: [
       { hooks: [postToolBatch(host)] },
       {
-        hooks: [handOutCopies((call, signal) => decideOrRefuse(host, call, signal))],
+        hooks: [handOutCopies((call, signal) => decideOrRefuse(host, call, signal), host.refusedReads)],
         timeout: PERMISSION_TIMEOUT_SECONDS,
       },
     ],

@@ -14,6 +14,7 @@ import type {
   SDKToolProgressMessage,
   SdkSystemMessage,
 } from '../sdk-types.ts';
+import type { RefusedReads } from '../tools/refused-reads.ts';
 import { retryStatus } from './api-retry.ts';
 import { memoryNotice } from './memory-notice.ts';
 import { RepeatedIds } from './repeated-ids.ts';
@@ -24,6 +25,7 @@ interface ClaudeAdapterCallbacks {
   onDebug?: (message: string) => void;
   /** The message's own text comes along, since the API's answer is often known from nowhere else. */
   mapSDKError: (kind: SDKAssistantMessageError, text: string) => Promise<AgentEvent>;
+  refusedReads?: RefusedReads;
   /** Where the tool metadata of this session lies. */
   sessionDir?: string;
 }
@@ -275,7 +277,10 @@ export class ClaudeEventAdapter extends BaseEventAdapter {
       message.parent_tool_use_id,
       message.tool_use_result,
       { toolIndex: this.#toolIndex, ...this.#place() },
-    ).map((event) => (event.type === 'tool_result' ? this.withSetback(event) : event));
+    ).map((event) => {
+      if (event.type !== 'tool_result') return event;
+      return this.withSetback(this.#callbacks.refusedReads?.settle(event) ?? event);
+    });
     for (const event of events) {
       if (event.type === 'tool_result' && event.toolName && isParentTaskTool(event.toolName)) {
         this.#activeParentTools.delete(event.toolUseId);
