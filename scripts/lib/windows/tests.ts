@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { NODE, type WindowsComputer } from './computer.ts';
 
-const TESTS = ['packages/server-core', 'secret-places', 'tool-gate'];
+const TESTS = ['packages/server-core', 'shared/src/config', 'permissions/gate', 'tool-gate'];
 const LONGEST_MS = 90 * 60_000;
 
 /** What a test fails for that Windows can, by what it says or by its name. */

@@ -252,14 +252,21 @@ it('asks for a guide once, and for a skill before any other tool', () => {
   expect(manager.trackBashSkillRead({ command: 'cat /skills/a/SKILL.md' })).toBe(true);
   expect(allows('Bash')).toBe(true);
   write('sources/github/guide.md');
-  manager.trackBashSkillRead({ command: `cat ${join(root, 'sources/github/guide.md')}` });
+  manager.trackBashSkillRead({ command: `cat '${join(root, 'sources/github/guide.md')}'` });
   expect(allows('mcp__github__list')).toBe(true);
+});
+
+it('knows on Windows that a skill was read, however its path is written', () => {
+  vi.spyOn(process, 'platform', 'get').mockReturnValue('win32');
+  const manager = new PrerequisiteManager(root);
+  manager.registerSkillPrerequisites(['C:/Users/Ada/skills/a/SKILL.md']);
+  expect(manager.trackBashSkillRead({ command: 'cat /c/users/Ada/skills/a/SKILL.md' })).toBe(true);
 });
 
 it('introduces each source to the model once', () => {
   const manager = new SourceManager();
   const source = (slug: string, more = {}) => ({
-    folderPath: `/s/${slug}`,
+    folderPath: join('/s', slug),
     guide: { raw: 'x' },
     config: { slug, name: slug, type: 'mcp', enabled: true, tagline: `About ${slug}`, ...more },
   });
@@ -269,7 +276,7 @@ it('introduces each source to the model once', () => {
   manager.updateActiveState(['a'], [], ['b', 'a']);
   const first = manager.formatSourceState();
   expect(first).toContain('Active: a, b (no tools)\nInactive: c (disabled), d (inactive)');
-  expect(first).toContain('- a: About a\n  Guide: /s/a/guide.md');
+  expect(first).toContain(`- a: About a\n  Guide: ${join('/s/a/guide.md')}`);
   expect(first).toContain('<source_issue source="b" status="failed">');
   expect(first).toContain('Re-authenticate using source_oauth_trigger.');
   expect(manager.formatSourceState()).not.toContain('About a');

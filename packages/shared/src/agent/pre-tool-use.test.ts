@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { mkdirSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join } from 'node:path';
+import { normalizePath } from '@velto/core/paths';
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from './pre-tool-use/fixture.ts';
 import { CONFIG_FILE } from '../config/paths.ts';
@@ -110,7 +111,7 @@ describe("the session's folders in Explore", () => {
   ])('take nothing that makes a folder a repository: %s', (name, type) => {
     const path = join(session.plans, name);
     expect(session.check('Write', { file_path: path }).type).toBe(type);
-    expect(session.check('Bash', { command: `echo x > ${path}` }).type).toBe(type);
+    expect(session.check('Bash', { command: `echo x > ${normalizePath(path)}` }).type).toBe(type);
   });
 
   it.each([
@@ -119,7 +120,7 @@ describe("the session's folders in Explore", () => {
   ])('take nothing into the work tree of a repository there: %s', (name, type) => {
     mkdirSync(join(session.plans, 'clone/.git'), { recursive: true });
     const path = join(session.plans, name);
-    expect(session.check('Bash', { command: `echo x > ${path}` }).type).toBe(type);
+    expect(session.check('Bash', { command: `echo x > ${normalizePath(path)}` }).type).toBe(type);
     expect(session.check('Write', { file_path: path }).type).toBe(type);
   });
 });

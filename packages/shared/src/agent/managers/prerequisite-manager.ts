@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { getBrowserToolEnabled } from '../../config/settings.ts';
-import { expandPath } from '../../utils/paths.ts';
+import { expandHome } from '../../permissions/gate/mode-paths.ts';
+import { expandPath, normalizePathForComparison } from '../../utils/paths.ts';
 import { BUILT_IN_MCP_SERVERS } from '../../sources/built-in-servers.ts';
 import { getWorkspaceSourcesPath } from '../../workspaces/paths.ts';
 import { parseReadCommand } from '../backend/read-command.ts';
@@ -55,6 +56,9 @@ const RULES: readonly Rule[] = [
   },
 ];
 
+/** On Windows a model names the same file as "C:\\a", "c:/a" and "/c/a". */
+const identify = (path: string) => normalizePathForComparison(expandPath(expandHome(path)));
+
 /** Refuses tools until the model has read the guide or skill that goes with them. */
 export class PrerequisiteManager {
   readonly #workspaceRootPath: string;
@@ -82,25 +86,30 @@ export class PrerequisiteManager {
   trackReadTool(input: Record<string, unknown>) {
     const path = input.file_path ?? input.path;
     if (typeof path !== 'string' || !path) return;
-    const expanded = expandPath(path);
-    this.#readFiles.add(expanded);
-    if (this.#pendingSkills.delete(expanded)) this.#debug(`cleared skill prerequisite ${expanded}`);
-    this.#debug(`tracked read of ${expanded}`);
+    const read = identify(path);
+    this.#readFiles.add(read);
+    for (const skill of this.#pendingSkills) {
+      if (identify(skill) !== read) continue;
+      this.#pendingSkills.delete(skill);
+      this.#debug(`cleared skill prerequisite ${skill}`);
+    }
+    this.#debug(`tracked read of ${read}`);
   }
 
   /** True when the command names a skill file that waits to be read. */
   trackBashSkillRead(input: Record<string, unknown>): boolean {
     const { command } = input;
     if (typeof command !== 'string') return false;
+    const waiting = this.#pendingSkills.size;
     const named = [...this.#pendingSkills].filter((path) => command.includes(path));
     for (const path of named) {
       this.#pendingSkills.delete(path);
-      this.#readFiles.add(path);
+      this.#readFiles.add(identify(path));
       this.#debug(`cleared skill prerequisite via Bash: ${path}`);
     }
     // Some models read everything with "cat", and would be sent back to the same guide again and again.
     this.trackReadTool({ file_path: parseReadCommand(command)?.filePath });
-    return named.length > 0;
+    return this.#pendingSkills.size < waiting;
   }
 
   /** After a compaction the model has lost what it read. */
@@ -114,7 +123,7 @@ export class PrerequisiteManager {
   }
 
   hasRead(path: string) {
-    return this.#readFiles.has(expandPath(path));
+    return this.#readFiles.has(identify(path));
   }
 
   #checkSkills(toolName: string): PrerequisiteVerdict | undefined {
@@ -134,7 +143,7 @@ export class PrerequisiteManager {
   #checkGuides(toolName: string): PrerequisiteVerdict | undefined {
     for (const rule of RULES) {
       const path = rule.requiredFile(toolName, this.#workspaceRootPath);
-      if (!path || this.#readFiles.has(path) || !existsSync(path)) continue;
+      if (!path || this.#readFiles.has(identify(path)) || !existsSync(path)) continue;
       const count = this.#reject(path);
       if (!rule.isStrict && count > MAX_REJECTIONS) {
         this.#debug(`allowing ${toolName} after ${count} rejections (max reached)`);

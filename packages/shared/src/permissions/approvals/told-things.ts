@@ -50,8 +50,10 @@ const PRINTS = /^(?:echo|printf)$/;
 /** As an answer to a question: "echo y". */
 const PRINTS_WORD = /^(?:-n )?(?:'?%s(?:\\n)?'? )?[\w.-]*(?:\\n)?$/;
 
+/** Of "C:/a" on Windows, the letter belongs to the path. */
+const NO_DRIVE = process.platform === 'win32' ? String.raw`(?<!\b[A-Za-z])` : '';
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
-const BEFORE_NAME = /[\s=,;@'"]+|:(?=\/)|^-\w(?=[\\/])/;
+const BEFORE_NAME = new RegExp(String.raw`[\s=,;@'"]+|${NO_DRIVE}:(?=/)|^-\w(?=[\\/])`);
 /** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
 const MOST_PARTS = 30_000;
 

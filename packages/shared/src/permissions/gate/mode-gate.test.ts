@@ -1,5 +1,6 @@
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
+import { normalizePath } from '@velto/core/paths';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 
@@ -63,7 +64,7 @@ it.each([
   ['echo x > PLANS/*', 'Bash command blocked: contains ">" operator. This overwrites file contents. Run commands separately or switch to Ask mode.'],
   ['cat > PLANS/a <<EOF\n$(rm x)\nEOF', 'Bash command blocked: contains "<<" operator. This here-document could inject arbitrary content. Run commands separately or switch to Ask mode.'],
 ])('lets output into the session\'s folders only: %s', (command, answer) => {
-  expect(judge('Bash', { command: command.replaceAll('PLANS', session.plans) })).toBe(answer);
+  expect(judge('Bash', { command: command.replaceAll('PLANS', normalizePath(session.plans)) })).toBe(answer);
 }); // prettier-ignore
 
 it('lets files into the plans folder, and nowhere through a link in it', () => {

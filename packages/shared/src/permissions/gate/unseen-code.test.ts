@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import { normalizePath } from '@velto/core/paths';
 import { expect, it } from 'vitest';
 import { makeSessionFixture } from '../../agent/pre-tool-use/fixture.ts';
 import { rememberApproval } from '../approvals/remember-approval.ts';
@@ -15,7 +16,9 @@ function judge(command: string, shellFolder = 'project', workingFolder = 'projec
   mkdirSync(project);
   for (const name of PROGRAMS) session.permissionManager.whitelistCommand(name);
   session.permissionManager.updateWorkingDirectory(workingDirectory);
-  const input = { command: command.replaceAll('SESSION', ownFolder).replaceAll('PROJECT', project) };
+  // As shells read them, also on Windows.
+  const [own, open] = [ownFolder, project].map(normalizePath) as [string, string];
+  const input = { command: command.replaceAll('SESSION', own).replaceAll('PROJECT', open) };
   const place = { workingDirectory, shellFolder: join(session.root, shellFolder) };
   session.setMode('ask');
   const inAsk = session.check('Bash', input, place).type;
