@@ -50,7 +50,9 @@ async function testRemote(context: SourceServices, config: ToolSourceConfig, url
   if (check.success) return passed(testing, '✓ MCP server connected', ...describeServer(check));
   if (check.needsAuth) {
     const advice = SIGN_IN_ADVICE[headerNames.length > 0 ? 'headers' : (authType ?? 'none')];
-    return { ...passed(testing, '⚠ MCP server requires authentication', ...advice), isRefused: true };
+    // A proxy wants a password of its own, and a server may only speak of one.
+    const isRefused = /\bHTTP 40[13]: /.test(check.error ?? '');
+    return { ...passed(testing, '⚠ MCP server requires authentication', ...advice), isRefused };
   }
   const error = withoutToken(check.error || 'MCP connection failed', token).slice(0, MAX_ERROR_LENGTH);
   return failed(error, testing, `✗ ${error}`);
