@@ -30,7 +30,7 @@ const FOLDERS = [
 
 // A circle of imports shows only when it is entered at the wrong end, so every module has to be the first one once.
 it.each(FOLDERS)('loads every module of %s by itself', async (folder) => {
-  const names = readdirSync(join(SOURCES, folder)).filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'));
+  const names = readdirSync(join(SOURCES, folder)).filter((name) => /(?<!\.test|\.d)\.ts$/.test(name));
   expect(names).not.toEqual([]);
   for (const name of names) {
     vi.resetModules();
