@@ -126,8 +126,10 @@ export function useZoneRef<Container extends HTMLElement = HTMLDivElement>(optio
       const zone = zoneRef.current;
       if (focusFirst) focusFirst(isFromStart);
       else zone?.focus();
-      // An empty list has no row, but ends with a button for its first one.
-      if (zone && !zone.contains(document.activeElement)) takeFocus(stopsIn(zone).at(-1));
+      if (!zone || zone.contains(document.activeElement)) return;
+      // An empty list has no row, but buttons for its first one. That below it goes whenever the list is read again.
+      const stops = stopsIn(zone);
+      takeFocus(stops.findLast((stop) => !stop.closest('[data-slot=empty]')) ?? stops.at(-1));
     });
   }, [zoneId, enabled, latest]);
   return zoneRef;
