@@ -12,7 +12,7 @@ const LONGEST_MS = 90 * 60_000;
 /** What a test fails for that Windows can, by what it says or by its name. */
 const LACKS: readonly [lack: string, RegExp][] = [
   ['makes no links', /wine makes no links/],
-  ['ends its shell with another code where a program is missing', /Can't recognize/],
+  ['ends its shell with another code where a program is missing', /Can\\?'t recognize/],
   [
     'tells of no change below the folders in a watched one',
     /workspace-watch.*(?:shows what another program changes|sends the list of sources once)/,

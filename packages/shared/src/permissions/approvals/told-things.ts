@@ -28,8 +28,10 @@ function gluedTo(option: string): string[] {
   return values.filter((value) => !isAbsolute(value) || existsSync(`/${value.split('/')[1]}`));
 }
 
+/** Of "C:/a" on Windows, the letter belongs to the path. */
+const COLON = process.platform === 'win32' ? String.raw`(?<!\b[A-Za-z]):` : ':';
 /** As in "--output=a", "-v/a:/b", "@a" and "[/a]". */
-const BETWEEN_NAMES = /[=,:;@#\s]+|[[{](?=[~/.])/;
+const BETWEEN_NAMES = new RegExp(String.raw`(?:[=,;@#\s]|${COLON})+|[[{](?=[~/.])`);
 
 const namesIn = (word: string): string[] =>
   [word, ...withoutAddresses(word).split(BETWEEN_NAMES)]
@@ -50,10 +52,8 @@ const PRINTS = /^(?:echo|printf)$/;
 /** As an answer to a question: "echo y". */
 const PRINTS_WORD = /^(?:-n )?(?:'?%s(?:\\n)?'? )?[\w.-]*(?:\\n)?$/;
 
-/** Of "C:/a" on Windows, the letter belongs to the path. */
-const NO_DRIVE = process.platform === 'win32' ? String.raw`(?<!\b[A-Za-z])` : '';
 /** As in "--output=a", "-o/a", "file:///a" and "@a", and in a program's own script. */
-const BEFORE_NAME = new RegExp(String.raw`[\s=,;@'"]+|${NO_DRIVE}:(?=/)|^-\w(?=[\\/])`);
+const BEFORE_NAME = new RegExp(String.raw`[\s=,;@'"]+|${COLON}(?=/)|^-\w(?=[\\/])`);
 /** Each part of a path costs a look at the disk, and braces make many long ones of a few words. */
 const MOST_PARTS = 30_000;
 
