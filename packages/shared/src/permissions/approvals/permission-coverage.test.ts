@@ -1,4 +1,7 @@
-import { expect, it } from 'vitest';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 import { findUncovered } from './permission-coverage.ts';
 
@@ -191,6 +194,18 @@ it.each([
   ['wget https://a.example/.zshenv', false],
 ])('judges %s by the words that the shell will make of it', (line, isCovered) => {
   expect(findUncovered(line, approvals, SAFE_MODE_CONFIG, place) === undefined).toBe(isCovered);
+});
+
+it("knows the programs that only Git's shell on Windows finds", () => {
+  const git = mkdtempSync(join(tmpdir(), 'velto-git-'));
+  onTestFinished(() => rmSync(git, { recursive: true }));
+  mkdirSync(join(git, 'usr/bin'), { recursive: true });
+  writeFileSync(join(git, 'usr/bin', process.platform === 'win32' ? 'mintty.exe' : 'mintty'), '', { mode: 0o755 });
+  const isCovered = () =>
+    findUncovered('tar --to-command=mintty -xf a.tar', approvals, SAFE_MODE_CONFIG, place) === undefined;
+  expect(isCovered()).toBe(true);
+  vi.stubEnv('CLAUDE_CODE_GIT_BASH_PATH', join(git, 'bin/bash.exe'));
+  expect(isCovered()).toBe(false);
 });
 
 it('asks about what the user denies, also where it only starts what was allowed', () => {

@@ -31,7 +31,14 @@ const DRIVES_IN_LIBRARY = ['Mobile Documents', 'CloudStorage'];
 
 export const agentSettingsFolder = (): string => process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude');
 
-export const programFolders = (): string[] => (process.env.PATH ?? '').split(delimiter).filter(isAbsolute);
+/** Git's shell on Windows has programs of its own beside it, which no other shell finds. */
+const FOLDERS_OF_GIT = ['usr/bin', 'mingw64/bin'];
+
+export function programFolders(): string[] {
+  const { PATH = '', CLAUDE_CODE_GIT_BASH_PATH: bash } = process.env;
+  const own = bash ? FOLDERS_OF_GIT.map((folder) => resolve(dirname(bash), '..', folder)) : [];
+  return [...PATH.split(delimiter).filter(isAbsolute), ...own];
+}
 
 /** Scripts in the sandbox, downloads and, in Explore, the agent itself write there without a question. */
 const UNSEEN = new RegExp(`^[^/]+/(?:${SESSION_SUBFOLDERS.join('|')})$`);
