@@ -1,7 +1,7 @@
 import { existsSync, statSync } from 'node:fs';
 import { DEFAULT_TOKEN_USAGE, messageToStored, storedToMessage, type Message } from '@velto/core/index';
 import { readLastMessages } from '@velto/shared/sessions/format/last-messages';
-import { previewOf } from '@velto/shared/sessions/format/preview';
+import { extractPreview } from '@velto/shared/sessions/format/preview';
 import { getSessionFilePath, getSessionPath } from '@velto/shared/sessions/paths';
 import { sessionPersistenceQueue } from '@velto/shared/sessions/persistence-queue';
 import { loadSession, loadSessionInSlices } from '@velto/shared/sessions/storage';
@@ -176,7 +176,7 @@ export class SessionHistory {
   #takeFields(session: ManagedSession, stored: StoredSession): void {
     const { events } = this.#engine;
     const { workspaceRootPath: _root, ...fields } = pickSessionFields(stored);
-    const changes = { ...fields, preview: previewOf(stored.messages.find(({ type }) => type === 'user')?.content) };
+    const changes = { ...fields, preview: extractPreview(stored.messages) };
     Object.assign(session, changes, { isUnreadable: undefined });
     registerSession(this.#engine, session);
     events.emit(session, 'session_metadata_changed', { changes });

@@ -1,5 +1,5 @@
 import type { Message } from '@velto/core/index';
-import { isOpenRequest, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
+import { isOpenRequest, namesChat, settlesRequest, STANDING_ROLES } from '@velto/core/message-rules';
 import { fieldsWith } from '@velto/shared/sessions/fields';
 import type { Session } from '../../../shared/types.ts';
 
@@ -48,7 +48,7 @@ export function extractSessionMeta(session: Session): SessionMeta {
   const lastAsked = messages.findLast(({ role, content }) => settlesRequest(role, content));
   if (lastAsked) meta.awaitsUser = isOpenRequest(lastAsked);
   // Also of a chat that another window has begun since.
-  const firstText = messages.find(({ role }) => role === 'user')?.content;
+  const firstText = messages.find((message) => message.role === 'user' && namesChat(message))?.content;
   if (!session.preview && firstText) meta.preview = firstText.slice(0, PREVIEW_LENGTH);
   if (messageCount !== undefined) meta.messageCount = messageCount;
   if (lastFinalMessageId !== undefined) meta.lastFinalMessageId = lastFinalMessageId;

@@ -45,10 +45,13 @@ it('still counts the earlier messages of a chat that goes on unopened', () => {
   expect(store.get(atoms.sessionMetaMapAtom).get('s1')).toMatchObject({ messageCount: 40, lastFinalMessageId: 'old' });
 });
 
-it('lists a chat that another window has begun with its first words', () => {
+it('lists a chat that another window has begun with its first words, and not with those of a run', () => {
   store.set(atoms.initializeSessionsAtom, [session('s1'), session('s2', [], { preview: 'Earlier' })]);
-  const update = (known: Session | null) =>
-    known && { ...known, messages: [message('Mend the build', { role: 'user' })] };
+  const messages = [
+    message('Verify the result', { role: 'user', purpose: 'run' }),
+    message('Mend the build', { role: 'user' }),
+  ];
+  const update = (known: Session | null) => known && { ...known, messages };
   for (const sessionId of ['s1', 's2']) store.set(atoms.updateSessionAtom, { sessionId, update });
   const previews = [...store.get(atoms.sessionMetaMapAtom).values()].map(({ preview }) => preview);
   expect(previews).toEqual(['Mend the build', 'Earlier']);
