@@ -4,7 +4,7 @@
 import { readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { isBuiltin } from 'node:module';
 import { basename, join, relative, resolve } from 'node:path';
-import { BUNDLE_FOLDER, BUNDLES, recordOf, versionOf } from '@velto/shared/utils/bundle';
+import { BUNDLE_FOLDER, BUNDLES, findCurrentBundle, recordOf, versionOf } from '@velto/shared/utils/bundle';
 import { build, transform, type Plugin } from 'esbuild';
 
 const ROOT = resolve(import.meta.dirname, '../../..');
@@ -87,8 +87,7 @@ const libraryInEnglish: Plugin = {
   },
 };
 
-/** Answers the files that it wrote. */
-async function buildBundle([name, source]: [name: string, source: string]): Promise<string[]> {
+async function buildBundle([name, source]: [name: string, source: string]): Promise<void> {
   const isAgent = name === 'pi-agent-server';
   const sources: Record<string, string> = {};
   for (const path of [import.meta.filename, join(ROOT, 'package-lock.json')]) sources[path] = versionOf(path);
@@ -117,11 +116,16 @@ async function buildBundle([name, source]: [name: string, source: string]): Prom
   const entry = join(ROOT, outputs.find(([, { entryPoint }]) => entryPoint === source)![0]);
   const files = outputs.map(([path]) => basename(path));
   writeFileSync(recordOf(name), JSON.stringify({ entry, files, sources }));
-  return files;
 }
 
-const written = new Set((await Promise.all(Object.entries(BUNDLES).map(buildBundle))).flat());
+// A running application takes a new record of its own bundle for an update.
+const isStale = ([name]: [string, string]) => !findCurrentBundle(recordOf(name));
+await Promise.all(Object.entries(BUNDLES).filter(isStale).map(buildBundle));
+
+const records = Object.keys(BUNDLES).map(recordOf);
+const filesOf = (record: string) => (JSON.parse(readFileSync(record, 'utf8')) as { files: string[] }).files;
+const current = new Set(records.flatMap((record) => [basename(record), ...filesOf(record)]));
 for (const name of readdirSync(BUNDLE_FOLDER)) {
   const path = join(BUNDLE_FOLDER, name);
-  if (!written.has(name) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
+  if (!current.has(name) && Date.now() - statSync(path).mtimeMs > KEEP_OLD_MS) rmSync(path);
 }
