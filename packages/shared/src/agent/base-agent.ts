@@ -20,7 +20,7 @@ import type {
   SpawnSessionHelp,
   SpawnSessionResult,
 } from './backend/types.ts';
-import { findHeldMessages, type WrittenMessage } from './backend/held-messages.ts';
+import type { WrittenMessage } from './backend/held-messages.ts';
 import { ConfigWatcherManager } from './managers/config-watcher-manager.ts';
 import type { PermissionMode } from '../permissions/mode-types.ts';
 import { PathProcessor } from './conversation/path-processor.ts';
@@ -34,28 +34,15 @@ import {
   validateTitle,
   type TitleOptions,
 } from './conversation/session-titles.ts';
-import {
-  resolveMentions,
-  skillDirective,
-  unresolved,
-  type SkillMentionResolution,
-} from './conversation/skill-mentions.ts';
 import { SourceManager } from './managers/source-manager.ts';
 import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
+import { TurnWords } from './conversation/turn-words.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
 import { buildSpawnSessionHelp, toSpawnSessionRequest } from './session-tools/spawn-session-input.ts';
-import { EarlierConversation } from './conversation/earlier-conversation.ts';
 import { registerSession } from './session-registration.ts';
 import type { ToolHookHost } from './tool-gate/check-context.ts';
 import { ApprovedRuns } from './tool-gate/approved-runs.ts';
 import { PermissionBridge } from './tool-gate/permission-bridge.ts';
-
-/** In place of a long message that the model would otherwise have once more for each time that it is sent. */
-function answerAgain(message: string): string {
-  // Others may stand between.
-  const start = message.slice(0, Math.min(60, message.length / 2)).toWellFormed();
-  return `The user has sent an earlier message once more, word for word, since they got no whole answer to it. It stands above and begins with "${start}": answer it now.`;
-}
 
 /**
  * One session's agent, without the road to its model. A backend turns one user message into a stream of events;
@@ -94,21 +81,19 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   protected readonly permissions: PermissionBridge;
   protected readonly approvedRuns: ApprovedRuns;
   protected readonly unregister: () => void;
-  readonly #earlier: EarlierConversation;
+  readonly #words: TurnWords;
   #configWatcher: ConfigWatcherManager | null = null;
   #pendingRestart: PendingSourceActivationRestart | null = null;
-  #turnUserMessage: string | null = null;
-  #isTurnFromUser = false;
 
   constructor(config: BackendConfig, defaultModel: string, contextWindow?: number) {
     const { workspace, session } = config;
     this.config = config;
-    this.#earlier = new EarlierConversation(config);
     this.workingDirectory = session?.workingDirectory ?? workspace.rootPath ?? process.cwd();
     this._sessionId = session?.id ?? `agent-${Date.now()}`;
     this._model = config.model ?? defaultModel;
     this._thinkingLevel = normalizeThinkingLevel(config.thinkingLevel) ?? DEFAULT_THINKING_LEVEL;
     const debug = (message: string) => this.debug(message);
+    this.#words = new TurnWords(config, () => this.workingDirectory, debug);
     this.permissionManager = new PermissionManager({
       workspaceId: workspace.id,
       sessionId: this._sessionId,
@@ -191,9 +176,8 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   // Turns.
 
   async *chat(message: string, attachments?: AgentAttachment[], options: ChatOptions = {}): AsyncGenerator<AgentEvent> {
-    const { missingSkills, skillPaths, cleanMessage } = options.isRetry
-      ? unresolved(message)
-      : this.extractSkillPaths(message, options.skillSlugs);
+    const read = this.#words.read(message, options);
+    const { missingSkills, skillPaths } = read;
     if (missingSkills.length > 0) {
       yield {
         type: 'error',
@@ -203,31 +187,14 @@ export abstract class BaseAgent implements AgentHostCallbacks {
       return;
     }
     if (skillPaths.size > 0) this.prerequisiteManager.registerSkillPrerequisites([...skillPaths.values()]);
-    if (!options.isRetry) {
-      // Left by a turn that was stopped before its tool's result came; it would cut this one short.
-      this.#pendingRestart = null;
-      this.#earlier.beginTurn(message);
-    }
-    const { isHeld } = options;
-    const parts = [
-      this.#earlier.takeBranchSeed(),
-      this.#earlier.takeTransferSummary(),
-      options.context,
-      skillDirective(skillPaths),
-      isHeld ? answerAgain(cleanMessage) : cleanMessage,
-    ];
-    // A retry inside a turn carries recovery text; a source activation must still repeat the user's own words.
-    if (!options.isRetry) {
-      this.#turnUserMessage = cleanMessage;
-      this.#isTurnFromUser = options.isFromUser === true;
-    }
+    // Left by a turn that was stopped before its tool's result came; it would cut this one short.
+    if (!options.isRetry) this.#pendingRestart = null;
+    const words = this.#words.begin(message, read, options);
     try {
-      const events = this.followRuns(
-        this.chatImpl(parts.filter(Boolean).join('\n\n'), isHeld ? undefined : attachments, options),
-      );
+      const events = this.followRuns(this.chatImpl(words, options.isHeld ? undefined : attachments, options));
       yield* options.isHidden ? events : tellEmptyAnswer(events);
     } finally {
-      if (!options.isRetry) this.#turnUserMessage = null;
+      this.#words.end(options);
     }
   }
 
@@ -242,40 +209,16 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     }
   }
 
-  protected extractSkillPaths(message: string, skillSlugs: string[] = []): SkillMentionResolution {
-    return resolveMentions(message, {
-      workspaceRoot: this.config.workspace.rootPath ?? this.workingDirectory,
-      projectRoot: this.config.session?.workingDirectory,
-      workingDirectory: this.config.session?.workingDirectory ?? this.workingDirectory,
-      extraSkillSlugs: skillSlugs,
-      onDebug: (line) => this.debug(line),
-    });
-  }
-
-  /** Which of the messages the model has before it, however they ended. */
-  async findHeldMessages(messages: WrittenMessage[]): Promise<Set<WrittenMessage>> {
-    try {
-      const file = await this.storedConversation?.();
-      if (!file) return new Set();
-      // The model was given their mentions in words.
-      const given = new Map(
-        messages.map((written) => [{ ...written, text: this.extractSkillPaths(written.text).cleanMessage }, written]),
-      );
-      const held = await findHeldMessages(file, [...given.keys()]);
-      return new Set([...held].map((one) => given.get(one)!));
-    } catch (error) {
-      // Told twice is better than not at all.
-      this.debug(`The stored conversation could not be read: ${messageOf(error)}`);
-      return new Set();
-    }
+  findHeldMessages(messages: WrittenMessage[]): Promise<Set<WrittenMessage>> {
+    return this.#words.findHeld(messages, this.storedConversation?.bind(this));
   }
 
   buildRecoveryContext(): string | null {
-    return this.#earlier.recoveryContext();
+    return this.#words.recoveryContext;
   }
 
   getCurrentTurnUserMessage(): string | null {
-    return this.#turnUserMessage;
+    return this.#words.current;
   }
 
   setPendingSourceActivationRestart(pending: PendingSourceActivationRestart): void {
@@ -464,7 +407,7 @@ export abstract class BaseAgent implements AgentHostCallbacks {
   /** Never fails: automations don't break a turn. */
   async emitAutomationEvent(event: string, input: Record<string, unknown>, signal?: AbortSignal): Promise<void> {
     const { id: sessionId, name: sessionName } = this.config.session ?? {};
-    const context = { sessionId, sessionName, isFromUser: event === 'UserPromptSubmit' && this.#isTurnFromUser };
+    const context = { sessionId, sessionName, isFromUser: event === 'UserPromptSubmit' && this.#words.isFromUser };
     try {
       const named = { hook_event_name: event, ...input };
       await this.config.automationSystem?.executeAgentEvent(event, named, signal, context);
