@@ -10,7 +10,7 @@ const OTHER_SOURCES =
   'zig nix sol m mm cc cxx hh zsh fish ps1 bat cmd sass styl jsonc json5 diff patch tex';
 
 const EXTENSIONS: ReadonlyArray<[FilePreviewType, string[]]> = [
-  ['image', ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp', 'ico', 'avif']],
+  ['image', ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'bmp', 'ico', 'avif', 'tif', 'tiff', 'heic', 'heif']],
   ['pdf', ['pdf']],
   ['spreadsheet', ['xlsx', 'xls', 'ods', 'csv', 'tsv']],
   ['document', ['docx']],

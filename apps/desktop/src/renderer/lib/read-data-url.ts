@@ -20,8 +20,10 @@ async function countPixels(address: string): Promise<number> {
 export async function readDataUrl(path: string): Promise<string> {
   const address = await desktopApi().readFileDataUrl(path);
   if (!address.startsWith(SVG)) {
-    const isTooLarge = (await countPixels(address)) > MOST_PIXELS;
-    return isTooLarge ? desktopApi().readFilePreviewDataUrl(path, LONGEST_EDGE) : address;
+    const pixels = await countPixels(address);
+    // None has one that the browser can't read, such as a photo of an iPhone.
+    const isDrawn = pixels > 0 && pixels <= MOST_PIXELS;
+    return isDrawn ? address : desktopApi().readFilePreviewDataUrl(path, LONGEST_EDGE);
   }
   const drawn = await drawApart(address);
   if (drawn === undefined) throw new Error(i18n.t('foreign.imageFailed'));

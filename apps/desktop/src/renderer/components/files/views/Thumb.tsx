@@ -61,7 +61,6 @@ function Picture({ path, mtime, className }: { path: string; mtime: number; clas
 }
 
 export function Thumb({ file: { name, path, mtime = 0 }, className }: ThumbProps) {
-  // Neither the server nor the browser reads HEIC.
-  if (mediaKind(name) !== 'image' || extOf(name) === 'heic') return <FileTypeTile name={name} className={className} />;
+  if (mediaKind(name) !== 'image') return <FileTypeTile name={name} className={className} />;
   return <Picture key={`${mtime}:${path}`} mtime={mtime} path={path} className={className} />;
 }

@@ -19,7 +19,7 @@ it('lists a picture once however it is named, and every attachment', () => {
   const blocks = [{ id: 'a' }, { id: 'b', files: ['/tmp/main.rs', '/tmp/chart.png', '/tmp/photo.heic'] }];
   const outputs = { a: '![c](/tmp/chart.png "Chart") ![r](https://example.com/r.png) /tmp/t.csv', b: '/tmp/t.csv' };
   expect(gatherMedia(blocks, outputs)).toEqual({
-    images: ['/tmp/chart.png', 'https://example.com/r.png'],
-    files: ['/tmp/t.csv', '/tmp/main.rs', '/tmp/photo.heic'],
+    images: ['/tmp/chart.png', 'https://example.com/r.png', '/tmp/photo.heic'],
+    files: ['/tmp/t.csv', '/tmp/main.rs'],
   });
 });

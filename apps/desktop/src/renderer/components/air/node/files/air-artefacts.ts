@@ -3,10 +3,9 @@ import type { AirBlock } from '@velto/shared/air/spec';
 import { fileNameOf } from '@velto/ui';
 import type { AirOutputs } from '../../use-air-canvas.ts';
 
-/** Without HEIC: neither the server nor the browser reads it, and what can't be drawn would be missing. */
-const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp|bmp|tiff?|ico|avif)$/i;
+const IMAGE_EXT = /\.(?:png|jpe?g|gif|webp|bmp|tiff?|ico|avif|hei[cf])$/i;
 const FILE_EXT =
-  /\.(?:xlsx?|csv|tsv|pdf|docx?|pptx?|rtf|txt|md|json|ya?ml|toml|zip|tar|gz|tgz|7z|py|[mc]?js|tsx?|jsx|html?|xml|sql|mp4|mov|webm|mp3|wav|hei[cf]|numbers|pages|key)$/i;
+  /\.(?:xlsx?|csv|tsv|pdf|docx?|pptx?|rtf|txt|md|json|ya?ml|toml|zip|tar|gz|tgz|7z|py|[mc]?js|tsx?|jsx|html?|xml|sql|mp4|mov|webm|mp3|wav|numbers|pages|key)$/i;
 /** A model names these while it looks around. */
 const INTERNAL_BASENAMES =
   /^(?:config\.jsonc|(?:config|canvas|drafts|assistant|index|package|tsconfig|manifest)\.json)$/i;
