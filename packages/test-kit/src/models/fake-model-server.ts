@@ -40,6 +40,8 @@ export async function startFakeModelServer(
   const server = createServer((request, response) => {
     answer(request, response).catch(() => response.destroy());
   });
+  // A request that meets the end of an idle connection fails, and agents here try nothing again.
+  server.keepAliveTimeout = 0;
 
   async function answer(incoming: IncomingMessage, response: ServerResponse) {
     const request = await record(incoming);
