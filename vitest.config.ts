@@ -24,6 +24,8 @@ const patient = {
 };
 
 export default defineConfig({
+  // Also where it is started in a package's folder: without the set-up files, tests would write to the developer's home.
+  root: import.meta.dirname,
   test: {
     globalSetup: ['packages/test-kit/src/run-folder.ts'],
     sequence: { sequencer: LongestFirst },

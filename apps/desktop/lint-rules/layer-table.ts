@@ -12,6 +12,12 @@ const shared = (names: string) => within('packages/shared/src', names);
 const server = (names: string) => within('packages/server-core/src', names);
 const desktop = (names: string) => within('apps/desktop/src', names);
 const renderer = (names: string) => within('apps/desktop/src/renderer', names);
+/** Tests can be started in a package's own folder, too. */
+const testConfigs = `apps/desktop packages/bridge-mcp-server packages/core packages/messaging-gateway
+  packages/messaging-whatsapp-worker packages/pi-agent-server packages/server-core packages/session-tools-core
+  packages/shared packages/test-kit packages/ui`
+  .split(/\s+/)
+  .map((folder) => `${folder}/vitest.config`);
 const components = (names: string) => within('apps/desktop/src/renderer/components', names);
 
 /** Each is a layer of its own, so that none knows another. */
@@ -96,7 +102,12 @@ export const LAYERS: Record<string, Layer> = {
 
   'test kit': { holds: ['packages/test-kit'], standsOn: ['server'] },
   tools: {
-    holds: ['scripts', 'vitest.config', ...within('apps/desktop', 'scripts e2e lint-rules vite.config')],
+    holds: [
+      'scripts',
+      'vitest.config',
+      ...testConfigs,
+      ...within('apps/desktop', 'scripts e2e lint-rules vite.config'),
+    ],
     standsOn: ['application', 'playground', 'helper programs', 'test kit'],
   },
 };

@@ -21,7 +21,7 @@ const UNSHIPPED_PACKAGES = ['ui', 'test-kit'];
 const DESKTOP = 'apps/desktop';
 const DESKTOP_SOURCES = ['src/main', 'src/bridge', 'src/shared', 'src/transport'];
 const DESKTOP_FILES = ['dist/renderer', 'dist/bridge.js', 'resources', 'package.json'];
-const TESTS = /\.test\.tsx?$/;
+const TESTS = /\.test\.tsx?$|vitest\.config\.ts$/;
 const NEVER_RUN = /\.([cm]?js\.map|d\.[cm]?ts(\.map)?)$/;
 
 const SHELL_COMMAND = `#!/bin/sh
