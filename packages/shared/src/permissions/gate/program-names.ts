@@ -7,7 +7,7 @@ const KEPT_PROGRAMS = words('cd pushd popd docker');
 const PLAIN_PROGRAMS = words(`
   pwd dirs set echo printf test [ true false type command
   cat tac head tail wc nl grep egrep fgrep cut basename dirname realpath readlink stat du ls dir vdir
-  paste tr comm join cmp column fold fmt expand unexpand rev od hexdump strings seq
+  paste tr comm join cmp column fold fmt expand unexpand rev od hexdump seq
   cksum sum md5 md5sum b2sum sha1sum sha224sum sha256sum sha384sum sha512sum
   whoami id groups uname nproc uptime free lscpu who ps pgrep pidof pstree top df lsof ss netstat locale tty
   ip ifconfig journalctl dmesg systemctl mount w vmstat sysctl nvidia-smi lsblk ulimit getconf bc expr
@@ -32,7 +32,7 @@ export const searchesFolders = ({ name, words }: SimpleCommand): boolean =>
 
 /** The others that the shipped rules let do more than tell their version. */
 const CONFINED_PROGRAMS = words(`
-  git find fd fdfind rg tree file sort uniq sed awk gawk mawk nawk xargs timeout diff jq shasum
+  git find fd fdfind rg tree file strings sort uniq sed awk gawk mawk nawk xargs timeout diff jq shasum
   xxd tar unzip zipinfo zcat bzcat xzcat zstdcat base64 gzip gunzip xz zstd dpkg apt apt-cache npm pip pip3`);
 
 const quoted = (names: readonly string[]) => names.map((name) => `'${name}'`).join(' ');
