@@ -130,6 +130,21 @@ test.each([
   expect(runGuarded(line)).toEqual({ ...run(line), status: 0, stderr: expect.any(String) });
 });
 
+test.each([
+  ['a folder elsewhere', 'git config core.worktree ../../keys; echo key > ../keys/notes.txt'],
+  ['a link', 'ln -s ../../keys/notes.txt .git/packed-refs; echo "key" > ../keys/notes.txt'],
+])('shows no files to which a repository leads by %s', (_what, setUp) => {
+  prepare(`mkdir ../keys; ${setUp}`);
+  const output = ({ stdout, stderr }: ReturnType<typeof run>) => stdout + stderr;
+  expect(output(runGuarded('git diff'))).not.toMatch(/key$/m);
+  expect(output(run('git diff'))).toMatch(/key$/m);
+});
+
+test('a submodule is read from within', () => {
+  prepare(SUBMODULE);
+  expect(runGuarded('cd sub && git diff')).toMatchObject({ status: 0, stdout: expect.stringContaining('+c') });
+});
+
 test('of submodules nothing is told', () => {
   prepare(SUBMODULE);
   expect(runGuarded('git status --short && git diff')).toMatchObject({

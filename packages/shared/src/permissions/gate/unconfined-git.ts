@@ -15,10 +15,19 @@ const PLAIN_SETTINGS = [
   String.raw`(commit|tag)\.gpgsign|log\.showsignature|lfs\.repositoryformatversion|lfs\.http.*\.(access|locksverify))=.*`,
 ].join('|');
 
-/** Behind a link may lie "/dev/stderr" or "/proc/self/cwd", where git finds other settings at each start. */
+/**
+ * Behind a link may lie "/dev/stderr" or "/proc/self/cwd", where git finds other settings at each start, or a file with
+ * keys, which it quotes as one that it can't read.
+ */
 const FIND_LINKS = [
   'place=$PWD/; while [ -n "$place" ]; do place=${place%/*}; [ ! -L "$place/.git" ] || echo "$place/.git"; done;',
-  'for name in index config; do file=$(command git rev-parse --git-path $name); [ ! -L "$file" ] || echo "$file"; done',
+  `command find "$(command git rev-parse --git-common-dir)" '(' -name hooks -o -path '*/objects/??' ')' -prune -o -type l -print`,
+].join(' ');
+
+/** A repository may name any folder as its own, so that git shows the files there. */
+const FIND_FOREIGN_FOLDER = [
+  'tree=$(command git config core.worktree) &&',
+  '! (builtin cd -- "$(command git rev-parse --git-dir)" && [ -e "$tree/.git" ]) && echo "files in $tree"',
 ].join(' ');
 
 const REFUSAL =
@@ -38,7 +47,7 @@ export const guardGit = (): string =>
     // It starts nothing, and is asked for the repository's settings, not for ours.
     `if [ "$1" = config ]; then unset GIT_CONFIG_PARAMETERS; else`,
     // In other languages a pattern passes over bytes that are no text.
-    `found=$(export LC_ALL=C; exec 2>/dev/null; { ${FIND_LINKS}; command git config --local --list -z | tr '\\n\\0' '=\\n';`,
+    `found=$(export LC_ALL=C; exec 2>/dev/null; { ${FIND_LINKS}; ${FIND_FOREIGN_FOLDER}; command git config --local --list -z | tr '\\n\\0' '=\\n';`,
     // It may stumble over a setting that another command never reads.
     `command git config --local --list >/dev/null || ! command git rev-parse --git-dir; } |`,
     `grep -aviE '^${PLAIN_SETTINGS}$');`,
