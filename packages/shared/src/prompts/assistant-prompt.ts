@@ -23,7 +23,7 @@ export function getVeltoAssistantPrompt(
   const moved = workspaceRootPath ? listMovedPlaces(workspaceRootPath) : [];
   const movedPlaces =
     moved.length > 0
-      ? `\n- The folder had files of its own under some of our names, which are not the workspace's: leave them as they are. In their place the workspace has ${moved.map((place) => `\`${place}\``).join(', ')}.`
+      ? `\n- These of the workspace's files have other places than the guides say: ${moved.map((place) => `\`${place}\``).join(', ')}. What lies in the usual ones is not the workspace's: leave it as it is.`
       : '';
   const commitRule = includeCoAuthoredBy
     ? `End the message of every git commit you make with the line "${CO_AUTHOR_LINE}".`
