@@ -45,10 +45,13 @@ export function useWorkspaceCreation() {
   };
 
   /** The workspace is the window's own when its folder was moved, and opened at its new place. */
-  const onWorkspaceCreated = ({ id, name }: Workspace) => {
-    const done = i18n.t('toast.createdWorkspace', { name });
-    void (id === activeWorkspaceId ? stay(done) : leaveFor(id, done)).catch(showFailure);
+  const welcome = async ({ id, name }: Workspace) => {
+    // A folder that was a workspace before keeps its name, whatever was given here.
+    const listed = (await desktopApi().getWorkspaces()).find((workspace) => workspace.id === id);
+    const done = i18n.t('toast.createdWorkspace', { name: listed?.name ?? name });
+    await (id === activeWorkspaceId ? stay(done) : leaveFor(id, done));
   };
+  const onWorkspaceCreated = (workspace: Workspace) => void welcome(workspace).catch(showFailure);
   /** Rejects with what the screen should show. */
   const onReconnectWorkspace = async (workspaceId: string, server: RemoteServerConfig): Promise<void> => {
     const done = i18n.t('toast.workspaceReconnected');

@@ -24,6 +24,7 @@ export function followWorkspaceFolder(workspaceId: string, onChange: (isAway: bo
       ? await api.isWorkspaceAway(workspaceId).catch(() => wasAway)
       : wasAway;
     if (isEnded) return;
+    clearTimeout(timer);
     timer = setTimeout(() => void look(), LOOK_EVERY_MS);
     if (isAway === wasAway) return;
     wasAway = isAway;
@@ -31,8 +32,11 @@ export function followWorkspaceFolder(workspaceId: string, onChange: (isAway: bo
     if (!isAway) returns.dispatchEvent(new Event('back'));
   };
   void look();
+  // Opened at its new place it is back, and nobody should read for seconds that it isn't.
+  const stopHearing = api.onWorkspacesChanged(() => void look());
   return () => {
     isEnded = true;
+    stopHearing();
     clearTimeout(timer);
     onChange(false);
   };
