@@ -5,6 +5,7 @@ import {
   afterRestart,
   afterToolResult,
   afterTurnEnd,
+  purposeOfSent,
   type MessageChanges,
   type ToolOutput,
   type TurnOutcome,
@@ -60,4 +61,13 @@ it.each<[TurnOutcome, string, MessageChanges, MessageChanges | null]>([
 it('leaves nothing at work after a restart', () => {
   expect(afterRestart(tool())).toEqual(INTERRUPTED);
   expect(afterRestart(tool(background))).toEqual({ toolStatus: 'completed', toolResult: 'Background task orphaned' });
+});
+
+it.each<[string, string, Message['role'], string]>([
+  ['an automation that failed', 'Tidy up', 'error', 'automation'],
+  ['an automation that was answered', 'Tidy up', 'assistant', 'message'],
+  ['the user, after a failure', 'What went wrong?', 'error', 'message'],
+])('sent again, the words are those of %s', (_name, text, role, expected) => {
+  const asked = tool({ role: 'user', content: 'Tidy up', toolStatus: undefined, purpose: 'automation' });
+  expect(purposeOfSent(text, [asked, tool({ role })])).toBe(expected);
 });

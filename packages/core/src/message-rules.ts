@@ -3,7 +3,7 @@
  * fields that change, or null for none: the server assigns them, a window copies the message. A holder that decided
  * for itself would show one thing live and another after a reload.
  */
-import type { Message } from './message.ts';
+import type { Message, MessagePurpose } from './message.ts';
 import type { Setback } from './refusal.ts';
 import { isParentTaskTool } from './tool-names.ts';
 import { isWordlessCommand } from './wordless-command.ts';
@@ -40,6 +40,14 @@ const SENT_BY_OTHERS: ReadonlySet<string | undefined> = new Set(['run', 'automat
 
 /** Else the user neither wrote the message nor pressed a button for it. */
 export const isFromUser = ({ purpose }: Pick<Message, 'purpose'>): boolean => !SENT_BY_OTHERS.has(purpose);
+
+/** The words of others stay theirs when the user has them sent again after a failure. */
+export function purposeOfSent(text: string, earlier: readonly Message[]): MessagePurpose {
+  const position = earlier.findLastIndex(({ role }) => role === 'user');
+  const last = earlier[position];
+  const isRetry = last?.content === text && earlier.slice(position).some(({ role }) => role === 'error');
+  return (isRetry && !isFromUser(last) && last.purpose) || 'message';
+}
 
 /** A run's words are about what it wants of the agent, and the same in each of its chats. */
 export const namesChat = ({ purpose }: Pick<Message, 'purpose'>): boolean => purpose !== 'run';

@@ -160,7 +160,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
             dir="auto"
             className={cn(
               isLong && !isOpen && 'overflow-hidden [mask-image:linear-gradient(black_70%,transparent)]',
-              isLong && !isOpen && (author ? 'max-h-12' : 'max-h-60'),
+              isLong && !isOpen && (author ? 'max-h-10' : 'max-h-60'),
             )}
           >
             <MarkdownActionsContext value={{ onUrlClick }}>

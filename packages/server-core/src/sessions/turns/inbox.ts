@@ -1,5 +1,5 @@
 import { toKeptAttachment, type Message } from '@velto/core/index';
-import { asksTheUser } from '@velto/core/message-rules';
+import { asksTheUser, purposeOfSent } from '@velto/core/message-rules';
 import { isWordlessCommand } from '@velto/core/wordless-command';
 import { resolveMidStreamBehavior } from '@velto/shared/config/llm/llm-connections';
 import { requirePlaceNotTaken } from '@velto/shared/utils/disk/workspace-presence';
@@ -64,7 +64,8 @@ export class Inbox {
     if (!session || session.isDeleted) throw engineError('engine.session.notFound', { id: sessionId });
     requirePlaceNotTaken(session.workspace.rootPath);
     this.#engine.history.ensureLoaded(session);
-    const { onAck, ...given } = request;
+    const { onAck, ...asked } = request;
+    const given = { ...asked, purpose: asked.purpose ?? purposeOfSent(asked.message, session.messages) };
     const repeated = given.options?.messageId;
     if (repeated && session.messages.some(({ id }) => id === repeated)) return onAck?.(repeated);
     const parts = partClearing(request);
@@ -142,7 +143,7 @@ export class Inbox {
 
   #storeUserMessage(
     session: ManagedSession,
-    { message: content, storedAttachments, options, purpose = 'message' }: QueuedSend,
+    { message: content, storedAttachments, options, purpose }: QueuedSend,
     status: 'accepted' | 'queued',
   ): string {
     const { skillSlugs, context, messageId } = options ?? {};

@@ -5,7 +5,7 @@ import {
   type Message,
   type StoredAttachment,
 } from '@velto/core/index';
-import { asksTheUser } from '@velto/core/message-rules';
+import { asksTheUser, purposeOfSent } from '@velto/core/message-rules';
 import type { FileAttachment } from '@velto/shared/config/types';
 import { PIECE_CHANNEL } from '@velto/shared/protocol/envelope';
 import type { createStore } from 'jotai';
@@ -180,7 +180,7 @@ async function deliver(store: Store, message: OutgoingMessage): Promise<boolean>
     ...(message.id && { id: message.id }),
     ...(files.length > 0 && { attachments: files }),
     ...(badges.length > 0 && { badges }),
-    purpose: 'message',
+    purpose: purposeOfSent(text, store.get(sessionAtomFamily(sessionId))?.messages ?? []),
     isPending: true,
     isQueued: waits(),
   };
