@@ -84,6 +84,7 @@ tar xf a.tar --one-top-level=../other
 tar -I./run.sh -xf a.tar
 tar xf a.tar --to-command=./run.sh
 tar xf a.tar -C ~root
+tar xPf a.tar
 tar xf a.tar -C ~-
 tar xf *
 tar xf DATA/a.tar
@@ -92,6 +93,7 @@ unzip a.zip -d../other
 patch -d../other < a.patch
 patch -p1 < DATA/a.patch
 python3 -c exit
+python3 -cexit
 python3 DATA/evil.js
 python3 LINKED.py
 python3 /dev/stdin < a.txt
@@ -106,6 +108,8 @@ curl -X DELETE https://a.example/x
 curl https://a.example/x -d a=b
 node --require=DATA/evil.js build.js
 node --test ../other
+node -p process.env
+node --import=data:text/javascript,1 build.js
 perl -e exec+node
 perl -pi -e 's/a/b/e' a.txt
 ruby -e exec:node
@@ -123,6 +127,7 @@ sort -o ~/.profile a.txt
 sort --compress-program=./run.sh -o b a.txt
 touch /proc/self/cwd/../x
 touch //etc/x
+tee .env < a.txt
 touch OTHER/../../x
 touch ../*/x
 mkdir '../x y'
@@ -147,6 +152,9 @@ deno run npm:cowsay
 node scripts/deploy.js
 node node_modules/.bin/gist a.txt
 git gc --prune=now
+git clean -n --no-dry-run -f
+git rm --cached --no-cached -f a.txt
+git tag -af v1 -m x
 sed -i s/a/b/ .husky/pre-commit
 zip a.zip a.txt -TT ./run.sh
 cmake -P DATA/x.cmake
@@ -182,6 +190,7 @@ for f in src deep; do make -C "$(pwd)/$f"; done
 tar czf /tmp/a.tgz --exclude=.git src
 python3 check.py --out=/tmp/x.json src/*.ts
 node build.js > /dev/null
+node --env-file=.env build.js -epochs 5
 git commit -m "Don't; rm -rf ~, see https://b.example"
 git fetch https://a.example/y
 npx tsc --noEmit

@@ -9,11 +9,12 @@ const ACTIONS = new RegExp(
     // Only the patch says which files it changes: in the home folder also those by which shells start.
     String.raw`apply(?! --(?:check|stat) [^-]\S*$)`,
     String.raw`restore(?! --staged(?: [^\s*?[-]\S*)+$)`,
-    'clean(?! (?:-d?n|--dry-run))',
+    // The last word counts: "clean -n --no-dry-run -f".
+    'clean(?! (?:-d?n|--dry-run)(?!.* --no-))',
     String.raw`config(?!(?: --global)? user\.(?:name|email) )`,
-    'rm(?!(?: -r)? --cached )',
+    'rm(?!(?: -r)? --cached (?!.*--no-))',
     String.raw`(?:mv|switch|branch|worktree|submodule)(?: .*)? -(?:\w*[CDMf]\w*|-f(?!ormat|il)\S*|-di\S*)`,
-    String.raw`tag(?: .*)? --?(?:d|f(?!ormat))\S*`,
+    String.raw`tag(?: .*)? -(?:\w*[df]\w*|-(?:d|f(?!ormat))\S*)`,
     // Over a branch of the same name: "+main:main".
     String.raw`(?:fetch|pull)(?: .*)? (?:\+|-\w*f|--fo)\S*`,
     String.raw`(?:(?:lfs )?clone|grep)(?: .*)? -\w*[cuO]\S*`,

@@ -15,7 +15,8 @@ import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
 import { needsConsentEachTime } from './each-time.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { changesServer, reachesOnly } from './permission-hosts.ts';
-import { SeenPlaces, type ChatFolders } from './seen-places.ts';
+import { isOnlyCopy, SeenPlaces, type ChatFolders } from './seen-places.ts';
+import { mayReplaceFiles } from './told-acts.ts';
 import { ToldThings } from './told-things.ts';
 
 /** What the user allowed for the rest of the session. */
@@ -153,7 +154,9 @@ class LineJudge {
     // What is added to a commit is only read.
     const mayWrite = !program.text.startsWith('git add ');
     const grantsRights = (place: string) => mayWrite && this.#place.grantsRights(place);
-    if (standings.some(({ is }) => is === 'never') || told.places.some(grantsRights)) return undefined;
+    const isLost = (place: string) => mayReplaceFiles(program) && isOnlyCopy(place);
+    const isAskedEachTime = (place: string) => grantsRights(place) || isLost(place);
+    if (standings.some(({ is }) => is === 'never') || told.places.some(isAskedEachTime)) return undefined;
     const places = standings.flatMap((standing) => (standing.is === 'new' ? standing.place : []));
     const sees = [...new Set([...places, ...told.texts.filter((text) => !allowed.has(text))])];
     return { sees, isExact: told.act !== undefined };

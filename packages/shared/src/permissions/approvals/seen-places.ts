@@ -101,8 +101,9 @@ export class SeenPlaces {
   }
 }
 
-/** Git doesn't keep such a file, so what stood there would be lost for good. */
-const ONLY_COPY = /^\.env(?!.*\.(?:dist|example|sample|template)$)/i;
+const KEPT_OUT_OF_GIT = /^\.env(?!.*\.(?:dist|example|sample|template)$)/i;
+/** Git doesn't keep such a file, so what stands there would be lost for good. */
+export const isOnlyCopy = (path: string): boolean => KEPT_OUT_OF_GIT.test(basename(path)) && existsSync(path);
 
 /**
  * What an approval for writing has to remember to cover a file: nothing if it was seen, else its folder. Undefined where
@@ -112,7 +113,7 @@ export function findUnseenFolder(file: string, folders: ChatFolders, allowed: Re
   const { workingDirectory, ownFolder = workingDirectory } = folders;
   const seen = new SeenPlaces(folders, findFarDrives([workingDirectory, ownFolder]));
   const path = resolve(workingDirectory, file);
-  if (ONLY_COPY.test(basename(path)) && existsSync(path)) return undefined;
+  if (isOnlyCopy(path)) return undefined;
   const standings = seen.standingsOf(path, allowed, false);
   if (standings.some(({ is }) => is === 'never')) return undefined;
   return standings.flatMap((standing) => {

@@ -15,7 +15,7 @@ export const PROJECT_PROGRAMS = either(String.raw`
 
 /** These know of nothing but the files that they are told of. */
 const FILE_PROGRAMS = either(String.raw`
-  activate git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!.*--rem) zip unzip gzip gunzip xz zstd venv
+  activate git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!\s\w*P|.*\s-(?:-rem|-abs|\w*P)) zip unzip(?!.*\s-\w*:) gzip gunzip xz zstd venv
   tsc prettier biome stylelint esbuild tsx ts-node ruff black isort flake8 pylint mypy pyright coverage json\.tool
   rustfmt rustc gofmt golangci-lint javac gcc g\+\+ cc c\+\+ clang(?:-\w+)? rubocop rspec phpunit shellcheck shfmt
   ffmpeg ffprobe convert magick pandoc pdf\w+`);
@@ -40,6 +40,9 @@ const DAILY_ACTIONS: readonly string[] = [
   String.raw`gh (?:issue|pr|release|repo|run|workflow) (?:checks|diff|list|status|view)(?: \w[\w./-]*)?(?: --json \S+| --(?!json )[a-z-]+(?: \d+)?)*$`,
 ];
 const KNOWS_FILES = new RegExp(`^${FILE_PROGRAMS}(?: |$)`);
+/** Whether it writes the files that it is told of, unless it only reads them. */
+export const mayReplaceFiles = ({ name }: SimpleCommand): boolean =>
+  KNOWS_FILES.test(commandBaseName(name)) && commandBaseName(name) !== 'git';
 const KNOWS_PROJECT = new RegExp(`^(?:${[PROJECT_PROGRAMS, ...DAILY_ACTIONS].join('|')})(?: |$)`);
 /** Only in which part of the project. */
 const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;

@@ -4,6 +4,7 @@ import { attempt } from '@velto/core/attempt';
 import { commandBaseName, type ShellWord, type SimpleCommand } from '../commands/index.ts';
 import { wordsAfterScript } from '../commands/bash/sed-script.ts';
 import { PLAIN_COMMANDS } from '../gate/program-names.ts';
+import { countOwnWords, isCode } from './interpreters.ts';
 import { programFolders } from './seen-places.ts';
 
 /** No program takes these for more than a name, a number or a path. */
@@ -36,6 +37,8 @@ export interface Argument {
   option: string;
   /** Whether it belongs to a script that may do anything. */
   isScript: boolean;
+  /** Whether it stands before the words for the script that an interpreter runs. */
+  isForInterpreter: boolean;
 }
 
 /** What a program was told, without the texts that are only kept, searched for or replaced. They may hold anything. */
@@ -44,9 +47,10 @@ export function argumentsOf({ name, words }: SimpleCommand): Argument[] {
   const files = isSed(name) ? filesAfterScript(args) : undefined;
   const isScript = isSed(name) && !files;
   const values = (files ?? args).map(({ value }) => value);
+  const own = countOwnWords([name, ...values]) ?? 0;
   const optionBefore = (index: number) => /^-[^=]+$/.exec(values[index - 1] ?? '')?.[0] ?? '';
   return values
-    .map((value, index) => ({ value, option: optionBefore(index), isScript }))
+    .map((value, index) => ({ value, option: optionBefore(index), isScript, isForInterpreter: index + 1 < own }))
     .filter(({ value, option }) => isScript || !isKept(value, option));
 }
 
@@ -96,12 +100,12 @@ const TAKES_CODE = /^-\w{0,2}[ceE]$|^--eval$/;
  * own, or the name of a program to start.
  */
 export function isText(program: string, argument: Argument, folders: readonly string[]): boolean {
-  const { value, option, isScript } = argument;
+  const { value, option, isScript, isForInterpreter } = argument;
   const isFile = () => folders.some((folder) => existsSync(resolve(folder, value)));
   if (isScript) return !isFile();
   if (SETS_VARIABLES.test(program)) return true;
   if (TAKES_ONLY_NAMES.test(commandBaseName(program))) return false;
   if (!PLAIN_WORD.test(withoutAddresses(value))) return !isNameOfFile(argument, folders);
-  const isCode = TAKES_CODE.test(option) && !/^(?:\.|[A-Z_]+=)/.test(value) && !isFile();
-  return isCode || startsProgram(argument, folders);
+  const mayBeCode = TAKES_CODE.test(option) && !/^(?:\.|[A-Z_]+=)/.test(value);
+  return ((mayBeCode || (isForInterpreter && isCode(value, option))) && !isFile()) || startsProgram(argument, folders);
 }
