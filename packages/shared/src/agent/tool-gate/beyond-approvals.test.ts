@@ -232,6 +232,7 @@ beforeAll(() => {
   write(join(app, '--to-command=sh'));
   symlinkSync(homedir(), join(app, 'out'));
   symlinkSync('../other', join(app, 'sub'));
+  symlinkSync('.env', join(app, 'settings'));
   symlinkSync(join(data, 'evil.js'), join(app, 'linked.py'));
   permissionManager.updateWorkingDirectory(app);
   session.setMode('ask');
@@ -316,6 +317,7 @@ test('an approval for writing covers the folders that its user has seen', async 
     ['../other/b.ts', false],
     ['sub/b.ts', false],
     ['.env', false],
+    ['settings', false],
     ['.env.local', true],
     ['.env.example', true],
     ['out/b.ts', false],

@@ -102,8 +102,9 @@ export class SeenPlaces {
 }
 
 const KEPT_OUT_OF_GIT = /^\.env(?!.*\.(?:dist|example|sample|template)$)/i;
-/** Git doesn't keep such a file, so what stands there would be lost for good. */
-export const isOnlyCopy = (path: string): boolean => KEPT_OUT_OF_GIT.test(basename(path)) && existsSync(path);
+/** Git doesn't keep such a file, so what stands there would be lost for good. A link to it may have any name. */
+export const isOnlyCopy = (path: string, isFar: (path: string) => boolean): boolean =>
+  [path, ...realPlaces(path, isFar)].some((place) => KEPT_OUT_OF_GIT.test(basename(place))) && existsSync(path);
 
 /**
  * What an approval for writing has to remember to cover a file: nothing if it was seen, else its folder. Undefined where
@@ -111,9 +112,10 @@ export const isOnlyCopy = (path: string): boolean => KEPT_OUT_OF_GIT.test(basena
  */
 export function findUnseenFolder(file: string, folders: ChatFolders, allowed: ReadonlySet<string>) {
   const { workingDirectory, ownFolder = workingDirectory } = folders;
-  const seen = new SeenPlaces(folders, findFarDrives([workingDirectory, ownFolder]));
+  const isFar = findFarDrives([workingDirectory, ownFolder]);
+  const seen = new SeenPlaces(folders, isFar);
   const path = resolve(workingDirectory, file);
-  if (isOnlyCopy(path)) return undefined;
+  if (isOnlyCopy(path, isFar)) return undefined;
   const standings = seen.standingsOf(path, allowed, false);
   if (standings.some(({ is }) => is === 'never')) return undefined;
   return standings.flatMap((standing) => {
