@@ -111,8 +111,8 @@ export function ConnectionSection({ workspaceId, source }: SourceSectionProps) {
             <SignInButton workspaceId={workspaceId} source={source} />
           </span>
         </Info_Table.Row>
-        {/* A folder is simply there, and "Connected, never tested" would read as a doubt. */}
-        {(triedAt || config.type !== 'local') && (
+        {/* A folder is simply there, and a sign-in has reached its service. "Connected, never tested" would read as a doubt. */}
+        {(triedAt || status !== 'connected') && (
           <Info_Table.Row label={t('sourceInfo.lastTested')} value={formatRelativeTime(triedAt)} />
         )}
         {folderPath && <CostPerCallRow workspaceId={workspaceId} source={source} />}
