@@ -16,8 +16,9 @@ export async function serveGit({ env: { WINEPREFIX = '' } }: WindowsComputer): P
     socket.on('data', (part) => parts.push(part));
     await once(socket, 'end');
     const { words, cwd, env, input } = readCall(Buffer.concat(parts), drive);
-    const { status, stdout, stderr } = spawnSync('git', words, { cwd, env, input });
-    const [output, errors] = [stdout, stderr].map((bytes) => toWindows(bytes, drive)) as [Buffer, Buffer];
+    // Without a folder to start in there is no output.
+    const { status, stdout, stderr } = spawnSync('git', words, { cwd, env, input, encoding: 'latin1' });
+    const [output, errors] = [stdout, stderr].map((text) => toWindows(text ?? '', drive)) as [Buffer, Buffer];
     const head = Buffer.alloc(8);
     head.writeInt32LE(status ?? 1);
     head.writeInt32LE(output.length, 4);
@@ -48,5 +49,5 @@ const toLinux = (text: string, drive: string): string =>
   );
 
 /** As git writes paths there. */
-const toWindows = (output: Buffer, drive: string): Buffer =>
-  Buffer.from(output.toString('latin1').replaceAll(Buffer.from(drive).toString('latin1'), 'C:'), 'latin1');
+const toWindows = (output: string, drive: string): Buffer =>
+  Buffer.from(output.replaceAll(Buffer.from(drive).toString('latin1'), 'C:'), 'latin1');
