@@ -72,7 +72,8 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
   if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
-  const confined = toolName === 'Bash' && mode !== 'allow-all' && confine(String(input.command), permissionsContext);
+  const confined =
+    toolName === 'Bash' && mode !== 'allow-all' && confine(String(input.command), mode, permissionsContext);
   // Not as rtk would rewrite it: that is a program of its own, which starts the others.
   if (confined && confined !== input.command) {
     // Without a description the user would be told of a background command in these words.
@@ -81,8 +82,10 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 
-const confine = (line: string, context: PermissionsContext): string =>
-  confineReading(line, onlyShipped(permissionsConfigCache.getMergedConfig(context).readOnlyBashPatterns));
+const confine = (line: string, mode: PermissionMode, context: PermissionsContext): string =>
+  confineReading(line, onlyShipped(permissionsConfigCache.getMergedConfig(context).readOnlyBashPatterns), {
+    hasAskedAboutOpen: mode === 'ask',
+  });
 
 function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreToolUseContext): PermissionMode {
   const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(sessionId);

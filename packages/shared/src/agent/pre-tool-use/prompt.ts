@@ -7,6 +7,7 @@ import { namesForeignShare } from '../../permissions/gate/foreign-shares.ts';
 import { FILE_WRITE_TOOLS, shouldAllowToolInMode, writtenPath } from '../../permissions/gate/mode-gate.ts';
 import { apiCallOf, isApiCallAllowedWithConfig, isApiTool } from '../../permissions/gate/mode-gate-sources.ts';
 import { expandHome } from '../../permissions/gate/mode-paths.ts';
+import { findOpenPrograms } from '../../permissions/gate/read-only-shell.ts';
 import { leadsToOurs, mayReadSecrets } from '../../permissions/gate/secret-places.ts';
 import { isHarmlessOwnTool } from '../../permissions/gate/tool-kinds.ts';
 import { findUnseenCode } from '../../permissions/gate/unseen-code.ts';
@@ -146,19 +147,21 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
   const folders = { workingDirectory: manager.workingDirectory, shellFolder };
   // A rule of the user's that lets a program run the project's code says nothing of code that nobody has seen.
   const isFree = reading.allowed && !findUnseenCode('Bash', input, workspaceRootPath, folders, config);
-  if (isFree) {
+  const shipped = onlyShipped(config.readOnlyBashPatterns);
+  const open = findOpenPrograms(command, shipped);
+  if (isFree && open?.size === 0) {
     debug(`Auto-allowing read-only command: ${base}`);
     return undefined;
   }
   const asked = questionAboutCommand(command);
   if (!reading.allowed && reading.reason.isUndecided) return asked;
-  const shipped = onlyShipped(config.readOnlyBashPatterns);
   // Where the shipped rules can't be told from the user's, none counts.
   const sure = shipped === config.readOnlyBashPatterns ? [] : shipped;
   const rules = reading.allowed ? { ...config, readOnlyBashPatterns: sure } : config;
   let rightsFiles: ReturnType<typeof findRightsFiles> | undefined;
   const uncovered = findUncovered(command, manager, rules, {
     ...foldersOf(question),
+    open,
     shellFolder,
     grantsRights: (path) => (rightsFiles ??= findRightsFiles(workspaceRootPath, manager.workingDirectory))(path),
     mayWriteTo: (path) =>
@@ -172,6 +175,8 @@ function askAboutCommand(question: Question): AskModePrompt | undefined {
     const covered = sees ? { sees, isExact } : { coverage: null };
     return { ...asked, ...(uncoveredCommand !== undefined && { uncoveredCommand }), ...covered };
   }
+  // The line could be read a moment ago, so time has run out.
+  if (!open) return asked;
   debug(`Auto-allowing "${base}" (previously approved)`);
   question.onApproved?.(command);
   return undefined;

@@ -12,6 +12,7 @@ import {
 import { findFarDrives } from '../gate/far-drives.ts';
 import { expandHome } from '../gate/mode-paths.ts';
 import type { CompiledBashPattern } from '../rules/permissions-merge.ts';
+import { needsWalls } from '../rules/permissions-patterns.ts';
 import { needsConsentEachTime } from './each-time.ts';
 import { NETWORK_COMMANDS } from './permission-commands.ts';
 import { changesServer, reachesOnly } from './permission-hosts.ts';
@@ -30,6 +31,8 @@ export interface SessionApprovals {
 export interface ShellPlace extends ChatFolders {
   /** Where the line starts, if not in the working folder. */
   shellFolder?: string | undefined;
+  /** Programs that run without walls in this line, so that no rule counts that needs these. */
+  open?: ReadonlySet<string> | undefined;
   /** Whether a file says what agents may do, or starts by itself. */
   grantsRights(filePath: string): boolean;
   /** Whether an agent may write a file unasked, and so also what a program prints. */
@@ -98,7 +101,9 @@ class LineJudge {
   /** By the words alone. */
   judge(command: SimpleCommand): ValidationReason | undefined {
     const { readOnlyBashPatterns, deniedBashPatterns } = this.#config;
-    if (isReadOnly(command, readOnlyBashPatterns, deniedBashPatterns)) return undefined;
+    const isOpen = this.#place.open?.has(command.name);
+    const rules = isOpen ? readOnlyBashPatterns.filter((rule) => !needsWalls(rule)) : readOnlyBashPatterns;
+    if (isReadOnly(command, rules, deniedBashPatterns)) return undefined;
     const program = programOf(command);
     const base = commandBaseName(program.name);
     const isNetwork = NETWORK_COMMANDS.has(base);

@@ -182,19 +182,20 @@ describe('where programs can be confined', () => {
   });
 });
 
-it('runs nothing free that only walls would hold, beside an approved use of the same program', ({ skip }) => {
+it('runs nothing free that only walls would hold, unless an approval covers that as well', ({ skip }) => {
   skip(!canIsolateScripts(), 'Nothing on this machine can confine a program');
   const chat = makeSessionFixture();
   onTestFinished(() => chat.dispose());
   chat.setMode('ask');
   chat.permissionManager.whitelistCommand('sort');
-  const decide = (command: string) => chat.check('Bash', { command });
-  expect(decide('sort --files0-from=a')).toMatchObject({ type: 'modify' });
-  expect(decide('sort -o a b; sort b').type).toBe('allow');
-  expect(decide('sort -o a b; sort --files0-from=a')).toMatchObject({
-    type: 'block',
-    reason: expect.stringContaining('in a line of its own'),
-  });
+  const decide = (command: string) => chat.check('Bash', { command }).type;
+  expect(decide('sort --files0-from=/srv/a')).toBe('modify');
+  expect(decide('sort -o a b; sort --files0-from=a')).toBe('allow');
+  expect(decide('sort -o a b; sort --files0-from=/srv/a')).toBe('prompt');
+  // In Explore nobody can be asked.
+  const source = '^(?<confined>sort) --files0';
+  const explore = () => confineReading('sort -o a b; sort --files0-from=a', [{ regex: new RegExp(source), source }]);
+  expect(explore).toThrow('in a line of its own');
 });
 
 it('lets a bare repository that came with a clone start nothing, where nothing can confine git', () => {

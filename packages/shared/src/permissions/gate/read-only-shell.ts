@@ -53,17 +53,8 @@ function defineWalls(): string | undefined {
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
 
-/**
- * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing,
- * not even through a repository's settings or an option that the rules have missed. What a rule of the user's or an
- * approval allows beyond that may need to write, and runs as it stands, with all that the line starts of the same
- * program.
- *
- * Functions take the programs' names, so the line itself stays as it is: the SDK looks in its text for the last
- * program, to know whether its exit code is a failure or means that nothing was found.
- */
-export function confineReading(line: string, shipped: readonly CompiledBashPattern[]): string {
-  const walls = defineWalls();
+/** The programs of a line by name: what may run behind walls, what may only run there, and what runs as it stands. */
+function sortPrograms(line: string, shipped: readonly CompiledBashPattern[]) {
   preparePatterns(shipped);
   const sure = shipped.filter((pattern) => !needsWalls(pattern));
   const [reading, bound, free] = [new Set<string>(), new Set<string>(), new Set<string>()];
@@ -75,13 +66,44 @@ export function confineReading(line: string, shipped: readonly CompiledBashPatte
     else if (!PLAIN_COMMANDS.has(program.name) || searchesFolders(program)) reading.add(command.name);
     return undefined;
   };
-  const result = judgeCommandLine(line, note, () => true);
+  const { allowed: isRead } = judgeCommandLine(line, note, () => true);
+  return { isRead, reading, bound, free };
+}
+
+/**
+ * Programs of which a line needs one use to be free, while only walls would hold another: "npm install && npm ls". The
+ * walls are for all uses or for none. Undefined for a line that can't be read.
+ */
+export function findOpenPrograms(
+  line: string,
+  shipped: readonly CompiledBashPattern[],
+): ReadonlySet<string> | undefined {
+  const { isRead, bound, free } = sortPrograms(line, shipped);
+  return isRead ? new Set([...bound].filter((name) => free.has(name))) : undefined;
+}
+
+/**
+ * The line as it runs when nobody was asked about it. What it starts because of the shipped rules can change nothing,
+ * not even through a repository's settings or an option that the rules have missed. What a rule of the user's or an
+ * approval allows beyond that may need to write, and runs as it stands, with all that the line starts of the same
+ * program.
+ *
+ * Functions take the programs' names, so the line itself stays as it is: the SDK looks in its text for the last
+ * program, to know whether its exit code is a failure or means that nothing was found.
+ */
+export function confineReading(
+  line: string,
+  shipped: readonly CompiledBashPattern[],
+  { hasAskedAboutOpen = false } = {},
+): string {
+  const walls = defineWalls();
+  const { isRead, reading, bound, free } = sortPrograms(line, shipped);
   // The line could be read a moment ago, so time has run out.
-  if (!result.allowed) throw new Error('The machine is too busy to read the line. Try it again.');
+  if (!isRead) throw new Error('The machine is too busy to read the line. Try it again.');
   // Without walls only git is left to guard: of the programs in the rules, no other starts what the files that it reads
   // name.
   const canConfine = (name: string) => !free.has(name) && (walls ? !isSnap(name) : name === 'git');
-  const open = [...bound].find((name) => !canConfine(name));
+  const open = [...bound].find((name) => !canConfine(name) && !(hasAskedAboutOpen && free.has(name)));
   if (open)
     throw new Error(`Run this use of ${open} in a line of its own, where it can be kept from changing anything.`);
   // Not "name() {", in which a shell would replace the user's alias of that name.
