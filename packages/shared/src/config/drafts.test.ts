@@ -22,8 +22,10 @@ import { DRAFTS_FILE } from './paths.ts';
 import type { SessionDraft } from './types.ts';
 
 let folder: string;
-beforeEach(() => {
+beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
+  // What an earlier file of this worker has left unsaved would stay among the drafts.
+  await flushDrafts();
   folder = freshConfigFolder();
 });
 
