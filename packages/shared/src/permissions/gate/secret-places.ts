@@ -114,11 +114,10 @@ export function mayReadSecrets(
   };
   const mayFindSecrets = canIsolateScripts()
     ? () => false
-    : watchSearches(() =>
-        findPlaces(line, { workingDirectory, shellFolder }).places.some((place) =>
-          secrets.some((secret) => mayLeadTo(secret, [place])),
-        ),
-      );
+    : watchSearches(() => {
+        const { places } = findPlaces(line, { workingDirectory, shellFolder });
+        return secrets.some((secret) => mayLeadTo(secret, places));
+      });
   const look = (command: SimpleCommand) => {
     told.follow(command);
     const words = command.words.slice(1);
