@@ -139,6 +139,8 @@ test('a component lives on the answer before it, and reaches neither the window 
 }`;
   desktop.answer({ text: fenced('js', source) });
   await ask('Make a component');
+  // What is written below an ended answer moves it up.
+  await answered();
   const frame = lastExchange().frameLocator('iframe').frameLocator('iframe');
   await frame.getByText('Write a script, undefined, null').click();
   await frame.getByText('Refused').waitFor();
