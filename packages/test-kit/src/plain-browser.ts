@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
 /**
@@ -15,4 +15,13 @@ export function plainBrowser(folder: string): string {
   );
   writeFileSync(program, `#!/bin/sh\nexec ${words.join(' ')} "$@"\n`, { mode: 0o755 });
   return program;
+}
+
+/** As for somebody who saves energy: without a graphics card a fifth of its work would be drawing 60 frames a second. */
+export function saveFrames(configDir: string): void {
+  const folder = join(configDir, 'browser/app');
+  mkdirSync(folder, { recursive: true, mode: 0o700 });
+  const always = 3;
+  const settings = { performance_tuning: { battery_saver_mode: { state: always } } };
+  writeFileSync(join(folder, 'Local State'), JSON.stringify(settings));
 }

@@ -1,12 +1,12 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startApplication, type TestApplication } from '@velto/test-kit/application';
-import { keepPages, prepareProfile } from '@velto/test-kit/browser-profile';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { startFakeInternet, type FakeInternet } from '@velto/test-kit/web/fake-internet';
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import type { RecordedRequest, ScriptedTurn } from '@velto/test-kit/models/scripted-turn';
+import { saveFrames } from '@velto/test-kit/plain-browser';
 import { seedConnection } from '@velto/test-kit/server-process';
 import { makeTestHome, type TestHome } from '@velto/test-kit/test-home';
 import type { Page } from 'playwright-core';
@@ -52,7 +52,7 @@ export class Desktop {
   async start(): Promise<void> {
     const { connected = true, protocol, prepare } = this.#options;
     this.home = makeTestHome();
-    prepareProfile(this.home.configDir);
+    saveFrames(this.home.configDir);
     const startModel = protocol === 'openai' ? startFakeOpenAi : startFakeAnthropic;
     this.model = await startModel((request) => this.#respond(request));
     if (connected) await seedConnection(this.home, this.model.url, protocol);
@@ -108,7 +108,6 @@ export class Desktop {
     await this.app?.quit();
     await this.internet?.close();
     await this.model?.close();
-    if (this.app) keepPages(this.home.configDir);
     this.home?.dispose();
   }
 
