@@ -18,3 +18,20 @@ it.each([
   view.x = x;
   expect(click(detail)).toBe(isIgnored);
 });
+
+it('a second click that falls through to the ground, as the card is drawn anew, makes no chat', () => {
+  const { onMouseDownCapture, onDoubleClickCapture } = ignoreStrayClicks(() => ({ x: 0, y: 0, zoom: 1 }));
+  const [card, ground] = ['', 'react-flow__pane'].map((className) =>
+    Object.assign(document.createElement('div'), { className }),
+  );
+  const isIgnored = (first?: Element, second?: Element) => {
+    const stopPropagation = vi.fn();
+    const event = { preventDefault: vi.fn(), stopPropagation };
+    const fire = (handle: typeof onMouseDownCapture, fields: object) =>
+      handle?.({ ...event, ...fields } as unknown as MouseEvent<Element, never>);
+    fire(onMouseDownCapture, { type: 'mousedown', detail: 1, target: first });
+    fire(onDoubleClickCapture, { type: 'dblclick', detail: 2, target: second });
+    return stopPropagation.mock.calls.length > 0;
+  };
+  expect([isIgnored(card, ground), isIgnored(ground, ground)]).toEqual([true, false]);
+});

@@ -26,13 +26,17 @@ const cardIdAt = ({ x, y }: Point) =>
 /**
  * The first click of a double click can move the view. The second is meant for the same thing, and would hit what has
  * come under the pointer: the button that removes a file, or the ground, which makes a new chat for what is typed next.
+ * A busy window takes the second before the view has moved, but has drawn the card anew already.
  */
 export function ignoreStrayClicks(readView: () => Viewport): Pick<DOMAttributes<Element>, ClickHandler> {
   let clicked = '';
+  let pressesGround = false;
   const check = (event: ReactMouseEvent) => {
     const view = JSON.stringify(readView());
-    if (event.detail < 2) clicked = view;
-    if (view === clicked) return;
+    const isFirst = event.detail < 2;
+    if (isFirst) clicked = view;
+    if (isFirst && event.type === 'mousedown') pressesGround = isGround(event.target);
+    if (view === clicked && (isFirst || isGround(event.target) === pressesGround)) return;
     // The field that the first one has opened keeps the focus.
     event.preventDefault();
     event.stopPropagation();
