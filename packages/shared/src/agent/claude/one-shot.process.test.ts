@@ -58,11 +58,12 @@ describe('single questions', () => {
   });
   afterAll(() => claude.dispose());
 
-  it('ask the fast model without any tool', async () => {
+  it('ask the fast model without any tool, and tell it nothing of where the application was started', async () => {
     claude.fake.script({ text: '  A title  ' });
     expect(await agent.runMiniCompletion('Name this')).toBe('A title');
     expect(claude.fake.requests.at(-1)?.body).toMatchObject({ model: 'claude-haiku-4-5' });
     expect(claude.fake.requests.at(-1)?.body.tools ?? []).toEqual([]);
+    expect(JSON.stringify(claude.fake.requests.at(-1)?.body)).not.toContain(JSON.stringify(process.cwd()).slice(1, -1));
   });
 
   it('fail with the reason of the API instead of answering with it', async () => {

@@ -1,3 +1,4 @@
+import { tmpdir } from 'node:os';
 import { isAdaptiveThinkingAlwaysOnModel } from '../../config/models.ts';
 import { messageOf } from '../../utils/message-of.ts';
 import { query } from './sdk.ts';
@@ -14,6 +15,8 @@ const BARE: SdkQueryOptions = {
   strictMcpConfig: true,
   permissionMode: 'default',
   persistSession: false,
+  // The model is told of it, and the application may have been started in a project that is none of its business.
+  cwd: tmpdir(),
   // A model may have written the question: its "/config" would run, and its "@path" would attach a file.
   verbatimPrompts: true,
 };
