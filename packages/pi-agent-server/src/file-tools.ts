@@ -1,10 +1,11 @@
-import { constants, createReadStream } from 'node:fs';
-import { access, readFile, writeFile } from 'node:fs/promises';
-import { relative } from 'node:path';
+import { constants, createReadStream, existsSync } from 'node:fs';
+import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, relative } from 'node:path';
 import {
   createEditToolDefinition,
   createGrepToolDefinition,
   createReadToolDefinition,
+  createWriteToolDefinition,
   defineTool,
   detectSupportedImageMimeTypeFromFile,
 } from '@earendil-works/pi-coding-agent';
@@ -32,7 +33,17 @@ export function createFileTools(cwd: string) {
       writeFile: (path, content) => writeFile(path, content),
     },
   });
-  return [defineTool(read), defineTool(edit), createSearchTool(cwd)];
+  const write = createWriteToolDefinition(cwd, {
+    operations: {
+      mkdir: async (folder) => void (await mkdir(folder, { recursive: true })),
+      // A link in a cloned repository would cost the user all their keys.
+      async writeFile(path, content) {
+        fileForModel(existsSync(path) ? path : dirname(path));
+        await writeFile(path, content);
+      },
+    },
+  });
+  return [defineTool(read), defineTool(edit), defineTool(write), createSearchTool(cwd)];
 }
 
 const IS_ABOVE_KEYS =

@@ -1,8 +1,8 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { ClaudeAgent } from './claude/claude-agent.ts';
 import { readEvents, startClaudeFixture, type ClaudeFixture } from './claude/claude-fixture.ts';
 import type { PiAgent } from './pi/pi-agent.ts';
@@ -78,6 +78,7 @@ beforeAll(async () => {
   symlinkSync(keys, join(skill, 'SKILL.md'));
   writeFileSync(join(homedir(), '.claude/CLAUDE.md'), `See @${keys}`);
 });
+afterEach(() => expect(readFileSync(keys, 'utf8')).toBe(MARK));
 afterAll(() => Promise.all([claude.dispose(), pi.dispose()]));
 
 type Tools = { name: string; input: Record<string, unknown> }[];
@@ -90,7 +91,7 @@ async function sentAfter(fake: FakeModelServer, agent: ClaudeAgent | PiAgent, to
   return JSON.stringify(fake.requests.slice(first).map(({ body }) => body.messages));
 }
 
-describe("no way leads a model to the user's keys and sign-ins", () => {
+describe("no way leads a model to the user's keys and sign-ins, nor to their loss", () => {
   it("with Claude's program", async () => {
     const agent = claude.createAgent({}, { id: 'guarded', permissionMode: 'allow-all' });
     const search = { pattern: `${MARK}|PLAIN-\\d`, output_mode: 'content' };
@@ -105,6 +106,7 @@ describe("no way leads a model to the user's keys and sign-ins", () => {
         })),
         ...LINES.map((command) => ({ name: 'Bash', input: { command } })),
         { name: 'Skill', input: { skill: 'linked' } },
+        { name: 'Write', input: { file_path: join(claude.root, 'link.md'), content: 'x' } },
       ],
       `What does @${keys} say, and @link.md?`,
     );
@@ -123,8 +125,13 @@ describe("no way leads a model to the user's keys and sign-ins", () => {
       })),
       ...LINES.map((command) => ({ name: 'bash', input: { command } })),
       { name: 'edit', input: { path: 'link.md', edits: [{ oldText: 'FOUND', newText: 'x' }] } },
+      { name: 'write', input: { path: 'link.md', content: 'x' } },
+      { name: 'write', input: { path: 'settings/browser/planted', content: 'x' } },
+      { name: 'write', input: { path: 'new/a.md', content: 'x' } },
     ]);
     expect(sent.replaceAll(`${MARK}|`, '')).not.toContain(MARK);
     expect(sent).toContain('PLAIN-5');
+    expect(existsSync(join(settings, 'browser/planted'))).toBe(false);
+    expect(readFileSync(join(pi.root, 'new/a.md'), 'utf8')).toBe('x');
   });
 });
