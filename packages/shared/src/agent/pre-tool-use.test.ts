@@ -309,11 +309,23 @@ describe('ways round the question of Ask mode', () => {
   it.each([
     [{ prompt: 'Read the notes', name: 'Notes', model: 'small', _intent: 'x' }, 'spawn_session_intercept'],
     [{ help: true }, 'spawn_session_intercept'],
+    [{ prompt: 'Read', workingDirectory: 'src' }, 'spawn_session_intercept'],
+    [{ prompt: 'Read', workingDirectory: '~/projects/other' }, 'spawn_session_intercept'],
+    // There a yes to one file would be one to what starts by itself.
+    [{ prompt: 'Read', workingDirectory: '~' }, 'prompt'],
+    [{ prompt: 'Read', workingDirectory: '~/.config/autostart' }, 'prompt'],
+    [{ prompt: 'Read', workingDirectory: '$HOME/.velto' }, 'prompt'],
     [{ prompt: 'Go', llmConnection: 'cursor-cli' }, 'prompt'],
     [{ prompt: 'Go', labels: ['deploy'] }, 'prompt'],
     [{ prompt: ' /config theme=dark' }, 'prompt'],
   ])('answers a spawned session %j with %s', (input, answer) => {
     expect(session.check('mcp__session__spawn_session', input).type).toBe(answer);
+  });
+
+  it('lets a spawned session work where its parent does', () => {
+    session.permissionManager.updateWorkingDirectory(homedir());
+    const input = { prompt: 'Go', workingDirectory: '~' };
+    expect(session.check('mcp__session__spawn_session', input).type).toBe('spawn_session_intercept');
   });
 
   it.each(['spawn_session', 'call_llm'])('lets an automation deny %s', (name) => {

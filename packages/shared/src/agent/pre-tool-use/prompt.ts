@@ -24,6 +24,7 @@ import {
 } from '../../permissions/rules/permissions-config.ts';
 import { onlyShipped } from '../../permissions/rules/permissions-defaults.ts';
 import { loadSourceConfig } from '../../sources/storage.ts';
+import { expandPath } from '../../utils/paths.ts';
 import { actsFreely } from './free-calls.ts';
 import type { ToolInput } from './input.ts';
 import type { PreToolUseContext } from './types.ts';
@@ -234,9 +235,21 @@ function questionAboutSignIn({ toolName, input, workspaceRootPath }: Question): 
   };
 }
 
+/**
+ * An approval in a chat covers the folder in which it works. If an agent chose one of settings for it, a yes to notes
+ * there would be one to all rules.
+ */
+function startsInSettings(question: Question): boolean {
+  const { workingDirectory } = question.input;
+  if (question.toolName !== 'mcp__session__spawn_session' || typeof workingDirectory !== 'string') return false;
+  const folders = foldersOf(question);
+  const path = expandPath(workingDirectory, folders.workingDirectory);
+  return path !== folders.workingDirectory && findUnseenFolder(path, folders, new Set()) === undefined;
+}
+
 function askAboutMcpTool(question: Question): AskModePrompt | undefined {
   const { toolName, input, plansFolderPath } = question;
-  const isFree = actsFreely(toolName, input);
+  const isFree = actsFreely(toolName, input) || startsInSettings(question);
   const needsNoConsent = () =>
     toolName === 'mcp__session__spawn_session' ||
     shouldAllowToolInMode(toolName, input, 'safe', { plansFolderPath }).allowed;
