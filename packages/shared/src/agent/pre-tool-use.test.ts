@@ -322,6 +322,14 @@ describe('ways round the question of Ask mode', () => {
     expect(session.check('mcp__session__spawn_session', input).type).toBe(answer);
   });
 
+  it.each(['.velto', '.claude'])('offers no approval for good to a chat that works in ~/%s', (name) => {
+    const workingDirectory = join(homedir(), name);
+    session.permissionManager.updateWorkingDirectory(workingDirectory);
+    const file = { file_path: join(workingDirectory, 'permissions/default.json'), content: '{}' };
+    const asked = [session.check('Write', file), session.check('Bash', { command: 'touch settings.json' })];
+    expect(asked).toMatchObject([{ coverage: null }, { coverage: null }]);
+  });
+
   it('lets a spawned session work where its parent does', () => {
     session.permissionManager.updateWorkingDirectory(homedir());
     const input = { prompt: 'Go', workingDirectory: '~' };

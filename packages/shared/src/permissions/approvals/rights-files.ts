@@ -2,13 +2,14 @@ import { homedir, tmpdir } from 'node:os';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { isWithin } from '@velto/session-tools-core/runtime/path-security';
 import { readStoredConfig } from '../../config/storage.ts';
-import { expandPath, normalizePath } from '../../utils/paths.ts';
+import { CONFIG_DIR, expandPath, normalizePath } from '../../utils/paths.ts';
 import { ACTING_FILES } from '../../workspaces/acting-parts.ts';
 import { OTHER_FOLDERS } from '../../workspaces/places.ts';
 import { expandHome, isGitPath, realPath, realPlaces } from '../gate/mode-paths.ts';
 import { SHELL_SETUP_FILE } from '../gate/program-names.ts';
 import { isSettingsName } from '../changes/settings-names.ts';
 import { findStartedFiles } from '../changes/started-files.ts';
+import { agentSettingsFolder } from './seen-places.ts';
 
 /** Many projects have a folder "tasks" of their own, whose files ask no more than others. */
 const IN_WORKSPACE = new RegExp(
@@ -61,7 +62,10 @@ export function findRightsFiles(
   // Automations run in every workspace, not only in that of the agent.
   const others = readStoredConfig()?.workspaces.map(({ rootPath }) => expandPath(rootPath)) ?? [];
   const workspaces = [workspaceRootPath, ...others].map((folder) => realPath(folder));
-  const tops = [...workspaces, realPath(workingDirectory), realPath(homedir()), realPath(tmpdir())];
+  const folder = realPath(workingDirectory);
+  // Whoever works among the rules of agents has chosen to change them, and not that agents do so unasked.
+  const isAmongRules = [CONFIG_DIR, agentSettingsFolder()].some((rules) => isWithin(realPath(rules), folder));
+  const tops = [...workspaces, ...(isAmongRules ? [] : [folder]), realPath(homedir()), realPath(tmpdir())];
   const started = findStartedFiles(workingDirectory);
   const isOurs = (path: string) =>
     // A program may be told of the folder alone, as "tar -C flows/daily".
