@@ -21,12 +21,13 @@ const SHAPES = [
   new RegExp(`[/.](?:${ALL_ACTS})(?:chat|document|forum|media|message|my|photo|poll|video|voice|webhook)[^./]*$`, 'i'),
 ];
 
-/** As it is sent, without an ending that says only in which form to answer. */
+/** As it is sent, without an ending that says only in which form to answer, or what answers, and without "…;session=1.2". */
 function sentPath(path: string): string {
   const { pathname } = new URL(`http://host/${path}`);
   return attempt(() => decodeURIComponent(pathname), pathname)
-    .replace(/[\s/;]+$/, '')
-    .replace(/\.(?:json|xml|php)$/i, '');
+    .replace(/;[^/]*/g, '')
+    .replace(/[\s/]+$/, '')
+    .replace(/\.(?:json|xml|php|do|action|aspx?|jsp|cgi)$/i, '');
 }
 
 /** Whether a path says what is done there. Services that name their calls so take them by GET as well. */

@@ -186,6 +186,7 @@ it.each([
   ['/bot1:key/sendMessage', true],
   ['/SENDMESSAGE', true],
   ['/messages/send.php', true],
+  ['/users/deleteUser.do;session=1.2', true],
   ['/conversations.history', false],
   ['/users.info', false],
   ['/getUpdates', false],
