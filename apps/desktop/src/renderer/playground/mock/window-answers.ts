@@ -76,6 +76,7 @@ export function windowAnswers(mock: MockClient, scene: string): Answers {
     getWindowWorkspace: async () => PLAYGROUND_WORKSPACE.id,
     isWorkspaceAway: async () => false,
     getWorkspaceSettings: async () => null,
+    getDefaultThinkingLevel: async () => 'medium',
     listStatuses: async () =>
       STATUSES.map((id, order) => ({ id, label: id, category: 'open', isFixed: false, isDefault: true, order })),
     getSendMessageKey: async () => 'enter',
