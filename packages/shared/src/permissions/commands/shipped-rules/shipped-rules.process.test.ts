@@ -35,6 +35,7 @@ const DAILY = [
   "find . -name '*.ts' -not -path './node_modules/*' | sort | uniq -c | sort -rn | head",
   "rg -n 'foo|bar' src; grep -rn TODO --include='*.ts' .",
   "sed -n '10,40p' src/main.ts; ps aux | awk '{print $2}'",
+  "awk -F, '$3 == 1 {s += $2} END {print s}' a.csv; uniq -c a.txt; tree -L 2; tar -tzf a.tgz",
 ];
 const allowed = canIsolateScripts() ? readTable('allowed') : DAILY;
 const walled = canIsolateScripts() ? readTable('walled') : [];
