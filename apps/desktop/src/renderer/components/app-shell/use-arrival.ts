@@ -25,7 +25,8 @@ export function useArrival(isCovered: boolean): void {
   useEffect(() => {
     if (isCovered) return undefined;
     if (isFocusFree()) return goToBeginning(state);
-    const popup = document.activeElement!.closest('body > :not(#root)');
+    // The first field gives the focus on by itself, once a word that is being composed in it has ended.
+    const popup = document.activeElement!.closest('body > :not(#root, #first-field)');
     if (!popup || isPageUnasked()) return undefined;
     let end: (() => void) | undefined;
     // A menu that has led here closes a moment later, and gives the focus back to its button.
