@@ -48,8 +48,10 @@ function settleBoxes(xml) {
     const [fill, line] = ['solidFill', 'ln'].map((name) =>
       [...(first(drawing, 'spPr')?.children ?? [])].find(({ localName }) => localName === name),
     );
-    const color = first(fill, 'srgbClr')?.getAttribute('val');
-    const border = first(line, 'solidFill') && `#${first(line, 'srgbClr')?.getAttribute('val') ?? '000'}`;
+    // Any text can stand there, and more than a colour would become a style of its own.
+    const colorOf = (node) => /^[\da-f]{6}$/i.exec(first(node, 'srgbClr')?.getAttribute('val') ?? '')?.[0];
+    const color = colorOf(fill);
+    const border = first(line, 'solidFill') && `#${colorOf(line) ?? '000'}`;
     return {
       wrap: frame?.localName === 'anchor' ? wrapOf(wrap, isOfPage) : 'inline',
       align: first(horizontal, 'align')?.textContent,
