@@ -64,12 +64,14 @@ async function createSessions(server: TestServer, count: number, accepted: Map<s
 async function talkUntilKilled(server: TestServer, accepted: ReadonlyMap<string, string[]>): Promise<void> {
   const client = await server.connect();
   let isOver = false;
+  const taken = Promise.withResolvers<void>();
   const talk = async (id: string, texts: string[]) => {
     for (let number = 0; !isOver; number++) {
       const text = `${server.pid}-${number}`;
       try {
         await client.invoke(C.sessions.SEND_MESSAGE, id, text);
         texts.push(text);
+        taken.resolve();
       } catch {
         return;
       }
@@ -78,6 +80,8 @@ async function talkUntilKilled(server: TestServer, accepted: ReadonlyMap<string,
   };
   const talks = [...accepted].map(([id, texts]) => talk(id, texts));
   await sleep(Math.random() * 6_000);
+  // On a busy machine that can be before the very first one, and nothing could be lost.
+  if ([...accepted.values()].every(({ length }) => length === 0)) await taken.promise;
   await server.kill();
   isOver = true;
   client.destroy();
