@@ -28,7 +28,8 @@ beforeAll(async () => {
   mkdirSync(project);
   await composer(page).waitFor();
   await openLink(desktop.home, 'new-session', { mode: 'ask', workdir: project });
-  await page.getByText('What shall we work on?').waitFor();
+  // The start page asks the same as the new chat, and what is written there stays there.
+  await page.getByRole('button', { name: /: project$/ }).waitFor();
 });
 
 const card = () => page.getByRole('region', { name: /permission/i });
