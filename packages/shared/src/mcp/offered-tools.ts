@@ -81,3 +81,12 @@ export function toProxyToolDef(slug: string, { name, description, inputSchema }:
     inputSchema: Object.keys(schema).length > 0 ? schema : { type: 'object', properties: {} },
   };
 }
+
+/**
+ * Whether a server says itself that one of its tools may change something. Where it marks those that only read, the
+ * others are none. Its word makes nobody freer, since nothing holds it to that.
+ */
+export function saysItWrites({ annotations }: Tool, all: readonly Tool[]): boolean {
+  const { readOnlyHint = !all.some((tool) => tool.annotations?.readOnlyHint), destructiveHint } = annotations ?? {};
+  return !readOnlyHint || destructiveHint === true;
+}

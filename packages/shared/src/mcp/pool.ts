@@ -7,7 +7,7 @@ import { guardLargeResult, type Summarize } from '../utils/large-response.ts';
 import { isLocalMcpEnabled } from '../workspaces/settings.ts';
 import type { McpClientConfig } from './client.ts';
 import { lazyClient, type PoolClient } from './lazy-client.ts';
-import { keepOrder, selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
+import { keepOrder, saysItWrites, selectOfferedTools, toProxyToolDef } from './offered-tools.ts';
 import { resultText } from './result-text.ts';
 import { firstLineOf } from './stdio-failure.ts';
 import { splitProxyToolName, type McpServerConfig, type PoolToolResult, type ProxyToolDef } from './types.ts';
@@ -219,6 +219,12 @@ export class McpClientPool {
   getConnectingSlugs = (): string[] => [...this.#entries.keys()].filter((slug) => !this.isConnected(slug));
   hasFailed = (slug: string): boolean => this.#failed.has(slug);
   isProxyTool = (name: string): boolean => this.#find(name) !== undefined;
+
+  mayToolWrite(name: string): boolean {
+    const { slug = '', toolName } = splitProxyToolName(name) ?? {};
+    const tools = this.getTools(slug);
+    return tools.some((tool) => tool.name === toolName && saysItWrites(tool, tools));
+  }
 
   /** Settles when the source's attempt to connect has ended, either way. */
   async whenSettled(slug: string): Promise<void> {

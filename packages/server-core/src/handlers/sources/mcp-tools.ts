@@ -2,6 +2,7 @@ import { getAuthToolName } from '@velto/shared/agent/managers/source-auth';
 import { getWorkspaceByNameOrId } from '@velto/shared/config/workspaces';
 import { VeltoMcpClient } from '@velto/shared/mcp/client';
 import { describeLaunchFailure, firstLineOf } from '@velto/shared/mcp/stdio-failure';
+import { saysItWrites } from '@velto/shared/mcp/offered-tools';
 import { isUnauthorized } from '@velto/shared/mcp/pool';
 import { buildProxyToolName } from '@velto/shared/mcp/types';
 import { isReadOnlyMcpToolWithConfig } from '@velto/shared/permissions/gate/mode-gate-sources';
@@ -34,8 +35,14 @@ export async function listMcpTools(
     // Where there is no sign-in, nothing else tells that it works.
     if (!source.config.connectionStatus) markSource(workspaceRootPath, slug, { connectionStatus: 'connected' });
     const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
-    const tools = listed.map(({ name, description }) => {
-      return { name, description, allowed: isReadOnlyMcpToolWithConfig(buildProxyToolName(slug, name), rules) };
+    const tools = listed.map((tool) => {
+      const { name, description } = tool;
+      const mayWrite = saysItWrites(tool, listed);
+      return {
+        name,
+        description,
+        allowed: isReadOnlyMcpToolWithConfig(buildProxyToolName(slug, name), rules, mayWrite),
+      };
     });
     return { success: true, tools };
   } catch (error) {

@@ -103,6 +103,8 @@ export interface SourcePool {
   getConnectingSlugs?(): string[];
   getProxyToolDefs(): ProxyToolDef[];
   isProxyTool(name: string): boolean;
+  /** By its server's own mark. */
+  mayToolWrite?(name: string): boolean;
   getTools(slug: string): { name: string; description?: string; inputSchema?: unknown }[];
   /** Takes the tool's name as the model sees it, "mcp__<slug>__<tool>". Never rejects. */
   callTool(proxyName: string, args: Record<string, unknown>): Promise<{ content: string; isError: boolean }>;

@@ -1,10 +1,11 @@
 import { formatSourceState } from '../conversation/source-state-block.ts';
+import type { SourcePool } from '../backend/types.ts';
 import type { AgentSource } from './source-record.ts';
 
 interface SourceManagerConfig {
   onDebug?: (message: string) => void;
   /** Knows which of the active sources have answered. */
-  pool?: { getConnectedSlugs(): string[]; getConnectingSlugs?(): string[] };
+  pool?: Pick<SourcePool, 'getConnectedSlugs' | 'getConnectingSlugs' | 'mayToolWrite'>;
 }
 
 const QUOTED_TOOL = /Tool\s+['"`]([^'"`]+)['"`]\s+not found/i;
@@ -45,6 +46,10 @@ export class SourceManager {
 
   getAllSources() {
     return this.#all;
+  }
+
+  mayToolWrite(toolName: string) {
+    return this.#config.pool?.mayToolWrite?.(toolName);
   }
 
   isSourceActive(slug: string) {

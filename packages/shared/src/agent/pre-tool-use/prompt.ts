@@ -192,9 +192,9 @@ const payloadOf = (sent: unknown) =>
   Object.keys(sent ?? {}).length > 0 ? { payload: JSON.stringify(sent, null, 2) } : {};
 
 function askAboutApi(question: Question): AskModePrompt | undefined {
-  const { method, path } = apiCallOf(question.input);
-  const command = `${method.toUpperCase()} ${path ?? ''}`;
-  if (isApiCallAllowedWithConfig(method, path, question.config, question.toolName)) {
+  const { method, path, address } = apiCallOf(question.input);
+  const command = `${method.toUpperCase()} ${address}`;
+  if (isApiCallAllowedWithConfig(method, path, question.config, question.toolName, address)) {
     question.debug(`Auto-allowing API "${command}" (whitelisted in permissions.json)`);
     return undefined;
   }
@@ -210,7 +210,8 @@ function askAboutApi(question: Question): AskModePrompt | undefined {
     description,
     saysCommand: true,
     command,
-    ...payloadOf(question.input.params),
+    // A GET has them in its address.
+    ...(method.toUpperCase() !== 'GET' && payloadOf(question.input.params)),
   };
 }
 

@@ -35,6 +35,8 @@ export interface PreToolUseContext {
   activeSourceSlugs: string[];
   allSourceSlugs: string[];
   hasSourceActivation: boolean;
+  /** The tool's server says that it may change something. */
+  mayToolWrite?: boolean | undefined;
   permissionManager: PermissionManager;
   prerequisiteManager?: PrerequisiteChecks;
   automationDeny?: (toolName: string, input: Record<string, unknown>) => AutomationDenialResult | undefined | null;

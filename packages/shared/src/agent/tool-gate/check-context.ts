@@ -46,6 +46,7 @@ export function contextOf(toolName: string, toolUseId: string, input: Record<str
     workingDirectory: host.workingDirectory,
     activeSourceSlugs: [...sourceManager.getActiveSlugs()],
     allSourceSlugs: sourceManager.getAllSources().map((source) => source.config.slug),
+    mayToolWrite: sourceManager.mayToolWrite(toolName),
     hasSourceActivation: host.onSourceActivationRequest !== undefined,
     permissionManager: host.permissionManager,
     prerequisiteManager: host.prerequisiteManager,

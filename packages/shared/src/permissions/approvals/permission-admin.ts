@@ -4,7 +4,6 @@ import type { AskModePrompt } from '../permission-request.ts';
 
 interface AdminForm {
   pattern: RegExp;
-  appName: (token: string) => string;
   /** Begins the keys of its texts. */
   text: 'install' | 'replace' | 'package';
   rememberForMinutes: number;
@@ -18,24 +17,9 @@ const displayName = (token: string) =>
     .join(' ');
 
 const FORMS: readonly AdminForm[] = [
-  {
-    pattern: /^brew\s+install\s+--cask\s+(\S+)/,
-    appName: displayName,
-    text: 'install',
-    rememberForMinutes: 10,
-  },
-  {
-    pattern: /^brew\s+upgrade\s+--cask\s+(\S+)/,
-    appName: displayName,
-    text: 'replace',
-    rememberForMinutes: 10,
-  },
-  {
-    pattern: /^installer\s+-pkg\s+\S.*\s-target\s+\//,
-    appName: () => 'Installer Package',
-    text: 'package',
-    rememberForMinutes: 5,
-  },
+  { pattern: /^brew\s+install\s+--cask\s+(\S+)/, text: 'install', rememberForMinutes: 10 },
+  { pattern: /^brew\s+upgrade\s+--cask\s+(\S+)/, text: 'replace', rememberForMinutes: 10 },
+  { pattern: /^installer\s+-pkg\s+\S.*\s-target\s+\//, text: 'package', rememberForMinutes: 5 },
 ];
 
 const APPROVAL_TTL_SECONDS = 120;
@@ -69,7 +53,7 @@ export function classifyAdminApproval(command: string): AskModePrompt | undefine
       impact: say(`engine.admin.${text}Impact`),
     }),
     command: trimmed,
-    appName: form.appName(token),
+    appName: token ? displayName(token) : 'Installer Package',
     requiresSystemPrompt: process.platform === 'darwin',
     rememberForMinutes,
     commandHash: createHash('sha256').update(trimmed).digest('hex'),

@@ -15,10 +15,10 @@ export const PROJECT_PROGRAMS = either(String.raw`
 
 /** These know of nothing but the files that they are told of. */
 const FILE_PROGRAMS = either(String.raw`
-  activate git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!\s\w*P|.*\s-(?:-rem|-abs|\w*P)) zip unzip(?!.*\s-\w*:) gzip gunzip xz zstd venv
+  activate git mkdir touch tee ln install g?sed find [gmn]?awk sort patch diff tar(?!\s\w*P|.*\s-(?:-rem|-abs|\w*P)) unzip(?!.*\s-\w*:) gzip gunzip xz zstd venv
   tsc prettier biome stylelint esbuild tsx ts-node ruff black isort flake8 pylint mypy pyright coverage json\.tool
   rustfmt rustc gofmt golangci-lint javac gcc g\+\+ cc c\+\+ clang(?:-\w+)? rubocop rspec phpunit shellcheck shfmt
-  ffmpeg ffprobe convert magick pandoc pdf\w+`);
+  ffmpeg ffprobe convert magick pandoc pdfto\w+`);
 
 /** Nobody has seen a package that is named only now, and its scripts run at once: "npm install", but not "npm install a". */
 const INSTALLS = String.raw`(?:add|get|i|init|install|require)(?:\s(?:[-.]\S*|[^\s.-]\S*\.txt))*$`;
@@ -47,9 +47,12 @@ const KNOWS_PROJECT = new RegExp(`^(?:${[PROJECT_PROGRAMS, ...DAILY_ACTIONS].joi
 /** Only in which part of the project. */
 const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S+| --?[a-z][\w-]* \S*\/\S*)+(?= )/;
 
-/** Such a target puts the user's work where others get it: "deploy:live", "docker-push", "publishAll". Of make "release" is a way to build. */
+/**
+ * Such a target puts the user's work where others get it, or throws it away: "deploy:live", "docker-push", "db:drop". Of
+ * make "release" is a way to build.
+ */
 const SENDS_OFF =
-  / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy)[\w:-]*(?: |$)/;
+  / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy|drop|reset|wipe)[\w:-]*(?: |$)/;
 
 /** What lies in the project, but isn't its own: ".venv/bin/aws". */
 const IS_INSTALLED = /node_modules\/|(?:^|\/)(?:\.\w|v?env\/)/;

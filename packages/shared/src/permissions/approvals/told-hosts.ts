@@ -5,7 +5,7 @@ import type { SimpleCommand } from '../commands/index.ts';
 const HOSTS = /\b[a-z][\w+.-]*:\/\/(?:[^\s/?#]*@)?(\[[\da-f:.]+\]|[^\s/:?#'"]+)|(?:^|=)[\w.-]+@([\w.-]+):/gi;
 
 /** There a program may also listen, and "node --inspect=0.0.0.0" runs what any computer of the network sends. */
-const ADDRESS = /^(?:--[\w-]+=)?((?:\d{1,3}\.){3}\d{1,3}|\[[\da-f:]+\]|::)(?::\d+)?$/gi;
+const ADDRESS = /^(?:--[\w-]+=)?((?:\d{1,3}\.){3}\d{1,3}|\[[\da-f:]+\]|::|--host)(?::\d+)?$/gi;
 
 /** The other computers that an argument names. Addresses of one are one place. */
 export const hostsIn = (value: string): string[] =>

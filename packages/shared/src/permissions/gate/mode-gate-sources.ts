@@ -1,7 +1,9 @@
 import { attempt } from '@velto/core/attempt';
+import { buildUrl } from '../../sources/api/request.ts';
+import { isRecord } from '../../utils/is-record.ts';
 import { CHECK_TIME_MS, withinTime } from '../commands/index.ts';
 import type { MergedPermissionsConfig } from '../rules/permissions-config.ts';
-import { endsInAct } from './api-acts.ts';
+import { addressActs, alsoActs } from './acts.ts';
 
 type ToolInput = Record<string, unknown>;
 
@@ -11,11 +13,12 @@ type ToolInput = Record<string, unknown>;
  */
 export const isApiTool = (toolName: string): boolean => /^(?:api_|mcp__(.+)__api_\1$)/.test(toolName);
 
-export function apiCallOf({ method, path }: ToolInput): { method: string; path: string | undefined } {
-  return {
-    method: method === undefined || method === null ? 'GET' : String(method),
-    path: typeof path === 'string' && path ? path : undefined,
-  };
+/** The address is the path with what a GET is given besides. */
+export function apiCallOf({ method: given, path: named, params }: ToolInput) {
+  const method = String(given ?? 'GET');
+  const path = typeof named === 'string' && named ? named : undefined;
+  const hasQuery = path && method.toUpperCase() === 'GET' && isRecord(params);
+  return { method, path, address: hasQuery ? buildUrl('', path, 'GET', params, undefined, '') : (path ?? '') };
 }
 
 /** "/search/../delete" fits a rule for "/search" and is sent as "/delete". Read as an address parser reads it. */
@@ -32,10 +35,11 @@ export function isApiCallAllowedWithConfig(
   path: string | undefined,
   { allowedApiEndpoints, deniedMcpPatterns }: MergedPermissionsConfig,
   toolName = '',
+  address = path ?? '',
 ): boolean {
   if (toolName && !matches(() => !deniedMcpPatterns.some((pattern) => pattern.test(toolName)))) return false;
   const wanted = method.toUpperCase();
-  if (wanted === 'GET' && !endsInAct(path ?? '')) return true;
+  if (wanted === 'GET' && !addressActs(`http://host/${address}`)) return true;
   const slug = toolName.slice(toolName.lastIndexOf('api_') + 'api_'.length);
   const rules = allowedApiEndpoints.filter(({ sourceSlug = slug }) => sourceSlug === slug);
   return (
@@ -45,10 +49,23 @@ export function isApiCallAllowedWithConfig(
   );
 }
 
-/** A denied pattern wins. */
-export function isReadOnlyMcpToolWithConfig(toolName: string, config: MergedPermissionsConfig): boolean {
-  const found = (patterns: readonly RegExp[]) => patterns.some((pattern) => pattern.test(toolName));
-  return matches(() => !found(config.deniedMcpPatterns) && found(config.readOnlyMcpPatterns));
+/**
+ * A denied pattern wins. One that names the verb by which a tool reads goes by the name alone, so what the server says
+ * against it counts as well: `more` words of the name, and its own mark.
+ */
+export function isReadOnlyMcpToolWithConfig(
+  toolName: string,
+  config: MergedPermissionsConfig,
+  saysItWrites = false,
+): boolean {
+  const reads = (pattern: RegExp) => {
+    const found = pattern.exec(toolName);
+    const { reads: verb, more = '' } = found?.groups ?? {};
+    return verb ? !saysItWrites && !alsoActs(verb, more) : found !== null;
+  };
+  return matches(
+    () => !config.deniedMcpPatterns.some((pattern) => pattern.test(toolName)) && config.readOnlyMcpPatterns.some(reads),
+  );
 }
 
 /** The patterns are the user's own and may take for ever over some texts; what isn't decided in time is not allowed. */

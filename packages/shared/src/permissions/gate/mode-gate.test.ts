@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { normalizePath } from '@velto/core/paths';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { makeSessionFixture, type SessionFixture } from '../../agent/pre-tool-use/fixture.ts';
+import { saysItWrites } from '../../mcp/offered-tools.ts';
 
 let session: SessionFixture;
 beforeEach(() => {
@@ -202,6 +203,33 @@ it.each([
   session.setMode('safe');
   session.writeRules({ allowedApiEndpoints: [{ method: 'GET', path: '.' }] }, 'acme');
   expect(judge('api_acme', call) === 'allow').toBe(!path.includes('..'));
+});
+
+it("takes a server's word that a tool writes, and not that it reads", () => {
+  const tool = (name: string, annotations?: object) => ({
+    name,
+    annotations,
+    inputSchema: { type: 'object' as const },
+  });
+  const marked = [
+    tool('list_a', { readOnlyHint: true }),
+    tool('list_b', { readOnlyHint: false }),
+    tool('list_c', { destructiveHint: true, readOnlyHint: true }),
+    tool('list_d'),
+    tool('kick_e', { readOnlyHint: true }),
+    tool('list_f_kick', { readOnlyHint: true }),
+  ];
+  const allowedOf = (tools: typeof marked) =>
+    tools
+      .filter((each) => {
+        const call = { mayToolWrite: saysItWrites(each, tools) };
+        return session.check(`mcp__acme__${each.name}`, {}, call).type === 'allow';
+      })
+      .map(({ name }) => name);
+  expect(allowedOf(marked)).toEqual(['list_a']);
+  expect(allowedOf([tool('list_a'), tool('list_b', { title: 'B' }), tool('kick')])).toEqual(['list_a', 'list_b']);
+  session.writeRules({ allowedMcpPatterns: ['_b$'] }, 'acme');
+  expect(allowedOf(marked)).toEqual(['list_a', 'list_b']);
 });
 
 it("keeps a source's rule for an endpoint to that source", () => {

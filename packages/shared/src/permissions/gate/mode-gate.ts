@@ -28,6 +28,8 @@ import { SAFE_MODE_CONFIG } from '../rules/permissions-merge.ts';
 export { FILE_WRITE_TOOLS } from './tool-kinds.ts';
 
 interface GateOptions extends SessionFolders, Partial<Folders> {
+  /** By its server's own mark. */
+  mayToolWrite?: boolean | undefined;
   /** Without it only the built-in rules count. */
   permissionsContext?: PermissionsContext;
 }
@@ -68,7 +70,7 @@ function gateExplore(toolName: string, toolInput: ToolInput, options: GateOption
   const path = FILE_WRITE_TOOLS.has(toolName) ? writtenPath(toolName, toolInput) : undefined;
   return (
     (path && gateFileWrite(toolName, path, config, options)) ||
-    (isBlocked ? refuse(getBlockReasonWithConfig(toolName, config)) : gateOther(toolName, toolInput, config))
+    (isBlocked ? refuse(getBlockReasonWithConfig(toolName, config)) : gateOther(toolName, toolInput, config, options))
   );
 }
 
@@ -107,7 +109,12 @@ function gateFileWrite(
   );
 }
 
-function gateOther(toolName: string, input: ToolInput, config: MergedPermissionsConfig): GateResult {
+function gateOther(
+  toolName: string,
+  input: ToolInput,
+  config: MergedPermissionsConfig,
+  { mayToolWrite }: GateOptions,
+): GateResult {
   const { displayName, shortcutHint } = config;
   if (toolName.startsWith('mcp__velto-agents-docs__')) return ALLOWED;
   if (toolName.startsWith('mcp__session__')) {
@@ -124,16 +131,16 @@ function gateOther(toolName: string, input: ToolInput, config: MergedPermissions
         );
   }
   if (isApiTool(toolName)) return gateApi(toolName, input, config);
-  if (toolName.startsWith('mcp__') && isReadOnlyMcpToolWithConfig(toolName, config)) return ALLOWED;
+  if (toolName.startsWith('mcp__') && isReadOnlyMcpToolWithConfig(toolName, config, mayToolWrite)) return ALLOWED;
   // What isn't known to read may write.
   return refuse(getBlockReasonWithConfig(input.isolation ? `${toolName} with isolation` : toolName, config));
 }
 
 function gateApi(toolName: string, input: ToolInput, config: MergedPermissionsConfig): GateResult {
-  const { method, path } = apiCallOf(input);
-  if (isApiCallAllowedWithConfig(method, path, config, toolName)) return ALLOWED;
+  const { method, path, address } = apiCallOf(input);
+  if (isApiCallAllowedWithConfig(method, path, config, toolName, address)) return ALLOWED;
   return refuse(
-    `API ${method} ${path ?? ''} is blocked in ${config.displayName}. Switch to Ask or Allow All mode (${config.shortcutHint}) to make changes.`,
+    `API ${method} ${address} is blocked in ${config.displayName}. Switch to Ask or Allow All mode (${config.shortcutHint}) to make changes.`,
   );
 }
 

@@ -147,6 +147,16 @@ describe('where programs can be confined', () => {
     expect(stdout).not.toContain('found it');
   });
 
+  it('tells in Ask how the user can allow what could not write', () => {
+    const ask = (line: string) => confineReading(line, [{ regex: /^/, source: '^' }], { hasAskedAboutOpen: true });
+    const said = (line: string) => run(`LC_ALL=; LANG=de_DE.UTF-8; exec 2>&1\n${ask(line)}`);
+    expect(said("sed -n 'w ../written' notes.txt").stdout).toContain('the user is asked');
+    expect(said('set -e; uniq notes.txt | head -1; uniq none none; pwd')).toMatchObject({
+      status: 1,
+      stdout: expect.stringMatching(/^b\nuniq: none: .*\n$/) as string,
+    });
+  });
+
   it('leaves to git what tells it where to look', () => {
     vi.stubEnv('GIT_INDEX_FILE', 'none');
     expect(run(`export GIT_INDEX_FILE=none\n${confine('git ls-files')}`)).toEqual({ status: 0, stdout: '' });

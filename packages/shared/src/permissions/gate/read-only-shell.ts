@@ -28,10 +28,22 @@ const passedVariables = () =>
     .filter(isPlainVariable)
     .map((name) => `\${${name}+"${name}=$${name}"}`);
 
+const IS_WRITE = process.platform === 'darwin' ? 'Operation not permitted' : 'Read-only file system';
+const WAY_TO_ASK =
+  'Nobody was asked about this, so it could change nothing. If it is to write, put "env" before the program, and the user is asked.';
+
+/** Only the program knows whether it writes. When it has failed at that, the model learns how the user can allow it. */
+const tellWayToAsk = (run: string) =>
+  [
+    `local said code=0; { said=$({ ${run}; } 2>&1 >&3) || code=$?; } 3>&1;`,
+    `[ -z "$said" ] || printf '%s\\n' "$said" >&2;`,
+    `case $code$said in 0*) ;; *'${IS_WRITE}'*) echo '${WAY_TO_ASK}' >&2;; esac; return $code`,
+  ].join(' ');
+
 /**
  * A shell function that runs a program where it can change nothing, or undefined where this machine has no such place.
  */
-function defineWalls(): string | undefined {
+function defineWalls(mayAsk: boolean): string | undefined {
   // The one place in there that takes files. Bubblewrap makes a /dev of its own, which is gone with the program.
   const isMac = process.platform === 'darwin';
   const scratch = isMac ? join(tmpdir(), 'velto-reading') : '/dev/shm';
@@ -42,13 +54,15 @@ function defineWalls(): string | undefined {
   const filter = descriptorInput ? ` 3< <(printf '${octal(descriptorInput)}')` : '';
   const settings = [
     `TMPDIR=${scratch}`,
+    // Else `tellWayToAsk` wouldn't know what has gone wrong.
+    'LC_MESSAGES=C',
     // Git's filter for large files copies each one that it compares. A file monitor can be neither reached nor started.
     `GIT_CONFIG_PARAMETERS='lfs.storage=${scratch}' 'core.fsmonitor='`,
   ];
   const environment = [...passedVariables(), ...settings.map(quote)].join(' ');
   // The walls themselves are a program whose environment can be read inside them.
   const run = `(exec -c ${[backend, ...args].map(quote).join(' ')} env ${environment} "$@"${filter})`;
-  return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
+  return `${FUNCTION}() { if ${HAS_NO_FILE}; then ${mayAsk ? tellWayToAsk(run) : run}; else { command cat; :; } | ${FUNCTION} "$@"; fi; }`;
 }
 
 export const isConfined = (line: unknown): boolean => String(line).startsWith(`${FUNCTION}()`);
@@ -96,7 +110,7 @@ export function confineReading(
   shipped: readonly CompiledBashPattern[],
   { hasAskedAboutOpen = false } = {},
 ): string {
-  const walls = defineWalls();
+  const walls = defineWalls(hasAskedAboutOpen);
   const { isRead, reading, bound, free } = sortPrograms(line, shipped);
   // The line could be read a moment ago, so time has run out.
   if (!isRead) throw new Error('The machine is too busy to read the line. Try it again.');
