@@ -25,7 +25,7 @@ const MAX_UNSAVED_MS = 700;
 /** Each write is of the whole conversation: a long one, or a slow disk, takes its time less often. */
 const MAX_SHARE_OF_TIME = 0.1;
 /** How much of an answer that is arriving a crash may cost. */
-const MAX_UNSAVED_TEXT_MS = 5_000;
+const MAX_UNSAVED_TEXT_MS = 1_000;
 /** How long a session waits that could not be written, as on a full disk. */
 const RETRY_MS = 10_000;
 
@@ -45,8 +45,8 @@ export class SessionHistory {
   /** By message id: whether its line reached the file ahead of the next whole write. */
   readonly #appended = new Map<string, Promise<boolean>>();
   readonly #writeMs = new WeakMap<ManagedSession, number>();
-  /** When a session was last handed to the queue. */
-  readonly #persistedAt = new WeakMap<ManagedSession, number>();
+  /** Sessions with text that is soon to be written. */
+  readonly #arriving = new WeakSet<ManagedSession>();
   /** How its messages ended when it was last read or written. */
   readonly #storedEnds = new WeakMap<ManagedSession, { count: number; lastId?: string }>();
   readonly #readings = new Map<ManagedSession, Promise<void>>();
@@ -198,7 +198,6 @@ export class SessionHistory {
           this.#noteEnd(session, stored);
           return stored;
         });
-        this.#persistedAt.set(session, Date.now());
       }
     } catch (error) {
       sessionLogger().error(`Failed to queue session ${session.id} for persistence:`, error);
@@ -214,10 +213,18 @@ export class SessionHistory {
   #pauseOf = (session: ManagedSession, atLeast: number): number =>
     Math.max(atLeast, (this.#writeMs.get(session) ?? 0) / MAX_SHARE_OF_TIME);
 
-  /** For text that is arriving: a write for each piece of it would cost more than the piece. */
+  /**
+   * For text that is arriving: a write for each piece of it would cost more than the piece. The last one counts too, as
+   * an agent may fall silent in the middle.
+   */
   persistNowAndThen(session: ManagedSession): void {
-    const persistedAt = this.#persistedAt.get(session) ?? 0;
-    if (Date.now() - persistedAt >= this.#pauseOf(session, MAX_UNSAVED_TEXT_MS)) this.persist(session);
+    if (this.#arriving.has(session)) return;
+    this.#arriving.add(session);
+    const save = () => {
+      this.#arriving.delete(session);
+      if (session.streaming && !this.#isDisposed) this.persistAtOnce(session);
+    };
+    setTimeout(save, this.#pauseOf(session, MAX_UNSAVED_TEXT_MS)).unref();
   }
 
   /** For what the next start has to know, also after a crash in the next moment, such as a question to the user. */

@@ -152,22 +152,16 @@ it('says in the list that an answer was cut off, and tells the agent that nobody
   expect(told).toEqual([expect.stringContaining('they had not answered'), undefined]);
 });
 
-it('loses only the last seconds of a long text in a crash', async () => {
-  vi.useFakeTimers({ toFake: ['Date'] });
-  try {
-    const id = await begin(async function* ({ stopped }) {
-      yield { type: 'text_delta', text: 'Half' };
-      vi.advanceTimersByTime(60_000);
-      yield { type: 'text_delta', text: ' of it' };
-      await stopped;
-    });
-    void engine.ask(id, 'one');
-    await vi.waitFor(() => expect(readFileSync(sessionFile(id), 'utf8')).toContain('Half of it'));
-    await crash(id);
-    expect(await texts(id)).toEqual(['one', 'Half of it', 'Response interrupted']);
-  } finally {
-    vi.useRealTimers();
-  }
+it('keeps the part of an answer that was shown over a crash, also when the agent had fallen silent', async () => {
+  const id = await begin(async function* ({ stopped }) {
+    yield { type: 'text_delta', text: 'Half' };
+    yield { type: 'text_delta', text: ' of it' };
+    await stopped;
+  });
+  void engine.ask(id, 'one');
+  await vi.waitFor(() => expect(readFileSync(sessionFile(id), 'utf8')).toContain('Half of it'), { timeout: 10_000 });
+  await crash(id);
+  expect(await texts(id)).toEqual(['one', 'Half of it', 'Response interrupted']);
 });
 
 it('keeps what a waiting message hands to the agent over a restart', async () => {
