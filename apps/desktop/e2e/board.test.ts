@@ -4,7 +4,7 @@ import { parseTaskYaml } from '@velto/shared/tasks/storage';
 import { seedUsedHome, type UsedHome } from '@velto/test-kit/used-home';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { button, keptFromClosing, setUpDesktop } from './support/index.ts';
+import { button, setUpDesktop } from './support/index.ts';
 
 const PLAN = `id: notes
 title: Release notes
@@ -106,7 +106,7 @@ test('a goal becomes a task, which runs, waits for approval and ends', async () 
   await tile('Done', 'Release notes').getByText('2/2').waitFor();
 });
 
-test('a form outlasts a look at the board and at the chat, and saved unchanged it means the same', async () => {
+test('a form outlasts a look at the board and at the chat, and its window, and saved unchanged it means the same', async () => {
   const { page } = desktop;
   const before = parseTaskYaml(readFileSync(taskFile(), 'utf8')).spec;
   const goal = page.getByRole('textbox', { name: 'Goal' });
@@ -118,7 +118,7 @@ test('a form outlasts a look at the board and at the chat, and saved unchanged i
   await openBoard();
   await editTask();
   await button(page, 'Open chat').click();
-  await keptFromClosing(page);
+  await page.reload();
   await button(page, 'Edit task').click();
   expect(await goal.inputValue()).toBe('Half a thought');
   await goal.fill(before!.goal);

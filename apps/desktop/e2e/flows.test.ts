@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
-import { keptFromClosing, send, setUpDesktop } from './support/index.ts';
+import { send, setUpDesktop } from './support/index.ts';
 
 const desktop = setUpDesktop();
 
@@ -35,9 +35,9 @@ test('a flow is built, run with a parameter, and read while it streams', async (
   await page.locator('[contenteditable=true]').nth(1).fill('Write it up');
   await button('Delete step').last().click();
   await dialog().getByRole('button', { name: 'Cancel' }).click();
-  // Leaving the page loses nothing.
+  // Leaving the page loses nothing, nor does the end of the window.
   await entry('Automations').click();
-  await keptFromClosing(page);
+  await page.reload();
   await entry('Flows').click();
   await button('New flow').first().click();
   await page.getByText('After Step 1').waitFor();

@@ -6,7 +6,6 @@ export {
   composer,
   draftOf,
   firstField,
-  keptFromClosing,
   loadSlowly,
   PAGE_SCRIPT,
   said,

@@ -33,14 +33,6 @@ export async function chooseFromMenu(window: Page, ...path: string[]): Promise<v
   for (const name of path) await window.getByRole('menuitem', { name }).click();
 }
 
-/** The window asks before it closes, and is told to stay. */
-export async function keptFromClosing(page: Page): Promise<void> {
-  await page.evaluate('desktopAPI.closeWindow()');
-  const question = page.getByRole('dialog', { name: 'Discard your changes?' });
-  await question.getByRole('button', { name: 'Cancel' }).click();
-  await question.waitFor({ state: 'detached' });
-}
-
 /** The composer's picture, which takes the keys until the application has loaded. */
 export const firstField = (page: Page): Locator => page.locator('#first-field textarea');
 export const PAGE_SCRIPT = /\/assets\/index-.*\.js$/;

@@ -42,6 +42,7 @@ export const KEYS = {
   chosenFiles: 'chosen-files',
   draggedPath: 'dragged-path',
   airFinderSize: 'air-finder-size',
+  unsavedForm: 'unsaved-form',
 } as const;
 
 export type StorageKey = (typeof KEYS)[keyof typeof KEYS];
@@ -71,6 +72,15 @@ export function set(key: StorageKey, value: unknown, suffix?: string): void {
 }
 
 export const remove = (key: StorageKey, suffix?: string): void => localStorage.removeItem(getKeyString(key, suffix));
+
+/** Undefined for an entry of another key. */
+export function suffixOf(key: StorageKey, entry: string): string | undefined {
+  const start = `${getKeyString(key)}:`;
+  return entry.startsWith(start) ? entry.slice(start.length) : undefined;
+}
+
+export const listSuffixes = (key: StorageKey): string[] =>
+  Object.keys(localStorage).flatMap((entry) => suffixOf(key, entry) ?? []);
 
 /** Before one more entry of a kind whose suffixes have no end. */
 export function keepFew(key: StorageKey, most: number): void {

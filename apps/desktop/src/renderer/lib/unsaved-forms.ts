@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react';
 import { beforeClose } from './before-close.ts';
+import * as storage from './storage.ts';
 
 /**
  * What was typed into forms with a Save button. It outlives the page that a form stands on, so that a look elsewhere
@@ -7,16 +8,40 @@ import { beforeClose } from './before-close.ts';
  */
 const forms = new Map<string, unknown>();
 const listeners = new Set<() => void>();
-beforeClose(() => forms.size === 0);
+
+/** Written over an hour, so they outlive the window too, and are the same in all. Others can hold secrets. */
+const isLasting = (key: string): boolean => /^(?:flow|task)\//.test(key);
+
+const isStored = (key: string): boolean => storage.getRaw(storage.KEYS.unsavedForm, key) !== null;
+beforeClose(() => [...forms.keys()].every(isStored));
 
 export const getUnsavedForm = <Form>(key: string): Form | undefined => forms.get(key) as Form | undefined;
 
 /** Undefined once it is saved or given up. */
 export function keepForm(key: string, form: unknown): void {
+  take(key, form);
+  if (!isLasting(key)) return;
+  try {
+    if (form !== undefined) return storage.setRaw(storage.KEYS.unsavedForm, JSON.stringify(form), key);
+  } catch {
+    // The store is full, and an older state must not be taken for the latest.
+  }
+  storage.remove(storage.KEYS.unsavedForm, key);
+}
+
+function take(key: string, form: unknown): void {
   if (form === undefined) forms.delete(key);
   else forms.set(key, form);
   for (const listener of listeners) listener();
 }
+
+const takeStored = (key: string): void => take(key, storage.get(storage.KEYS.unsavedForm, undefined, key));
+
+for (const key of storage.listSuffixes(storage.KEYS.unsavedForm)) takeStored(key);
+window.addEventListener('storage', ({ key: entry }) => {
+  const key = entry && storage.suffixOf(storage.KEYS.unsavedForm, entry);
+  if (key) takeStored(key);
+});
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener);

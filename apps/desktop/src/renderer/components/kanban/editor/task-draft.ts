@@ -44,6 +44,10 @@ const showInvalid = (validation: ValidationDto) =>
 type Store = ReturnType<typeof createStore>;
 type Connections = ReadonlyMap<string, string>;
 
+export interface KeptTask {
+  form: SpecForm;
+}
+
 export const taskKeyOf = (workspaceId: string, sessionId = ''): string => `task/${workspaceId}/${sessionId}`;
 
 /** A task while it is being written. It is no part of the screen, so that leaving that loses neither form nor plan. */
@@ -63,13 +67,16 @@ export class TaskDraft {
     this.stateAtom = atom<DraftState>({ form, sessionId, mode: form.subtasks.length > 0 ? 'manual' : 'generate' });
   }
 
+  /** What the next start needs to go on with it. */
+  toJSON = (): KeptTask => ({ form: this.state.form });
+
   get state(): DraftState {
     return this.#store.get(this.stateAtom);
   }
 
   update(patch: Partial<DraftState>): void {
     this.#store.set(this.stateAtom, { ...this.state, ...patch });
-    if (patch.isChanged !== undefined) keepForm(this.#key, patch.isChanged ? this : undefined);
+    if (patch.isChanged !== undefined || patch.form) keepForm(this.#key, this.state.isChanged ? this : undefined);
   }
 
   edit(patch: Partial<SpecForm>): void {

@@ -10,7 +10,7 @@ import { describeFirstError } from '../../../lib/text/first-error.ts';
 import { getUnsavedForm } from '../../../lib/unsaved-forms.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
 import { childrenOf } from '../model/assemble-tasks.ts';
-import { TaskDraft, taskKeyOf } from './task-draft.ts';
+import { type KeptTask, TaskDraft, taskKeyOf } from './task-draft.ts';
 import { EMPTY_FORM, quickAddChildToSubtask, specToForm, type SpecForm } from './task-spec-form.ts';
 
 class UnreadableTask extends Error {}
@@ -73,8 +73,13 @@ export function useTaskDraft(workspaceId: string, target: TaskEditorTarget) {
   useEffect(() => {
     let isCurrent = true;
     const open = async () => {
-      const kept = getUnsavedForm<TaskDraft>(taskKeyOf(workspaceId, sessionId));
-      if (kept) return kept;
+      const kept = getUnsavedForm<TaskDraft | KeptTask>(taskKeyOf(workspaceId, sessionId));
+      if (kept instanceof TaskDraft) return kept;
+      if (kept) {
+        const draft = new TaskDraft(store, workspaceId, kept.form, sessionId);
+        draft.update({ isChanged: true });
+        return draft;
+      }
       const blank = { ...EMPTY_FORM, orchModel: models().defaultModel, orchConnection: models().defaultConnection };
       return new TaskDraft(
         store,
