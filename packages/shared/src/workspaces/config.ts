@@ -1,5 +1,5 @@
-import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, statSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { parsePermissionMode } from '../permissions/mode-types.ts';
 import { normalizeCyclableModes } from '../config/defaults.ts';
 import { normalizeThinkingLevel } from '../config/models/thinking.ts';
@@ -13,6 +13,7 @@ import { requireWorkspacePresent } from '../utils/disk/workspace-presence.ts';
 import { isInRepository } from './branches.ts';
 import { hideOwnSettings } from './git-ignore.ts';
 import { openPath, storePath } from './inside.ts';
+import { DEFAULT_WORKSPACES_DIR } from './paths.ts';
 import { OWN_FOLDER, placeOf } from './places.ts';
 import { extractWorkspaceSlugFromPath } from './slug.ts';
 
@@ -30,7 +31,7 @@ export function loadWorkspaceConfig(rootPath: string): WorkspaceConfig | null {
     const { defaults, ...stored } = config as unknown as WorkspaceConfig;
     if (defaults && !isRecord(defaults)) notePassedOverFile(configPath(rootPath));
     const rest = { ...stored, name: readName(stored.name, extractWorkspaceSlugFromPath(rootPath, '')) };
-    return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(rootPath, defaults) } : rest;
+    return isRecord(defaults) ? { ...rest, defaults: normalizeDefaults(rootPath, defaults, stored.createdAt) } : rest;
   } catch {
     notePassedOverFile(configPath(rootPath));
     return null;
@@ -54,17 +55,29 @@ function placeToWrite(rootPath: string): string {
   return join(rootPath, OWN_FOLDER, 'config.json');
 }
 
+/** A folder that is made for a workspace is hardly older. */
+const MAKING_MS = 1000;
+
+/**
+ * Whoever opened a folder that stood there meant its files. Earlier versions did not write that down, and who wants no
+ * folder has null in its place.
+ */
+const wasOpened = (rootPath: string, createdAt: number): boolean =>
+  dirname(rootPath) !== DEFAULT_WORKSPACES_DIR && statSync(rootPath).birthtimeMs < createdAt - MAKING_MS;
+
 const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConnection'] as const;
 
 /**
  * Settings handlers store null for "none", which stays as it is. People and agents edit the file too, and every new
  * chat begins with these: one source as a text in place of a list would keep all of them from opening.
  */
-function normalizeDefaults(rootPath: string, stored: WorkspaceDefaults): WorkspaceDefaults {
+function normalizeDefaults(rootPath: string, stored: WorkspaceDefaults, createdAt: number): WorkspaceDefaults {
   const defaults = { ...stored };
   for (const field of TEXT_FIELDS) if (stored[field] && typeof stored[field] !== 'string') delete defaults[field];
   const { permissionMode, cyclablePermissionModes, thinkingLevel, enabledSourceSlugs } = stored;
   if (defaults.workingDirectory) defaults.workingDirectory = openPath(rootPath, defaults.workingDirectory);
+  else if (defaults.workingDirectory === undefined && wasOpened(rootPath, createdAt))
+    defaults.workingDirectory = rootPath;
   if (enabledSourceSlugs)
     defaults.enabledSourceSlugs = [enabledSourceSlugs].flat().filter((slug) => typeof slug === 'string');
   if (permissionMode) defaults.permissionMode = parsePermissionMode(String(permissionMode)) ?? undefined;

@@ -9,6 +9,7 @@ import { RPC_CHANNELS as C } from '@velto/shared/protocol/channels';
 import type { Session } from '@velto/shared/protocol/sessions';
 import { GLOBAL_AGENT_SKILLS_DIR } from '@velto/shared/skills/storage';
 import { ACTING_FILES } from '@velto/shared/workspaces/acting-parts';
+import { loadWorkspaceConfig, saveWorkspaceConfig } from '@velto/shared/workspaces/config';
 import { OWN_FOLDER } from '@velto/shared/workspaces/places';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import sharp from 'sharp';
@@ -89,12 +90,18 @@ it('makes a folder a workspace, once', async () => {
 it('works on the files of a folder that was opened as a workspace, and apart from those of a new one', async () => {
   const [opened, made] = ['repository', 'new'].map((name) => join(homedir(), name)) as [string, string];
   mkdirSync(opened);
-  const placeOfChats = async (folder: string) => {
-    const { id } = await call<Workspace>(C.workspaces.CREATE, folder, 'Work');
-    return (await call<Session>(C.sessions.CREATE, id)).workingDirectory;
-  };
-  expect(await placeOfChats(opened)).toBe(opened);
-  expect(await placeOfChats(made)).toBeUndefined();
+  const open = async (folder: string) => (await call<Workspace>(C.workspaces.CREATE, folder, 'Work')).id;
+  const placeOfChats = async (id: string) => (await call<Session>(C.sessions.CREATE, id)).workingDirectory;
+  expect(await placeOfChats(await open(made))).toBeUndefined();
+  const id = await open(opened);
+  expect(await placeOfChats(id)).toBe(opened);
+  // As an earlier version has left it, which was opened some time after the folder was made.
+  const { defaults, createdAt, ...config } = loadWorkspaceConfig(opened)!;
+  const left = { ...config, createdAt: createdAt + 5000, defaults: { ...defaults, workingDirectory: undefined } };
+  saveWorkspaceConfig(opened, left);
+  expect(await placeOfChats(id)).toBe(opened);
+  await call(C.workspace.SETTINGS_UPDATE, id, 'workingDirectory', null);
+  expect(await placeOfChats(id)).toBeUndefined();
 });
 
 it('finds what a cloned folder would run as a workspace, and nothing in other projects', async () => {
