@@ -207,7 +207,7 @@ test('at 360 px the filters and the menu of a long press are sheets', async () =
   const { page } = desktop;
   await page.setViewportSize({ width: 360, height: 700 });
   await button(page, 'Back to the list').click();
-  await button(page, 'Filter chats').click();
+  await button(page, 'Filter chats (filters are on)').click();
   await button(page.getByRole('dialog'), 'Clear').click();
   await page.keyboard.press('Escape');
   await row(101).hover();

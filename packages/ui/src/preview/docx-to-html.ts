@@ -6,7 +6,8 @@ import { FrameApart } from '../foreign/frame-apart.ts';
 
 /** A page is made smaller to fit the panel. On a phone nobody could read it then: there its lines are broken anew. */
 const PAGE_LOOK = `<style>
-body{margin:0;background:#ececef}
+html{scrollbar-color:#888 #0000}
+body{margin:0}
 body .docx-wrapper{background:none;min-width:fit-content;padding:30px 8px 0}
 body .docx-wrapper>section.docx{box-shadow:0 1px 4px #0003}
 @media (min-width:600px){body .docx-wrapper>section.docx{zoom:min(1,tan(atan2(100vw - 32px,var(--page-width))))}}

@@ -51,6 +51,19 @@ describe.skipIf(process.platform === 'win32')('a terminal', () => {
     await expect.poll(() => textOf('a')).toContain('[]/usr/bin:/bin');
   });
 
+  it('is busy while a script of its own shell runs in front, and at rest before and after that', async () => {
+    expect(await manager.isBusy('t')).toBe(false);
+    await open();
+    manager.write('t', 'echo "rest $((1 + 1))"\n');
+    await expect.poll(() => textOf('a')).toContain('rest 2');
+    expect(await manager.isBusy('t')).toBe(false);
+    manager.write('t', `sh -c 'echo "work $((1 + 1))"; read line'\n`);
+    await expect.poll(() => textOf('a')).toContain('work 2');
+    expect(await manager.isBusy('t')).toBe(true);
+    manager.write('t', '\n');
+    await expect.poll(() => manager.isBusy('t')).toBe(false);
+  });
+
   it('ends when it is killed, also if it ignores the hang-up', async () => {
     const { pid } = await open();
     manager.write('t', 'trap "" HUP; echo "deaf $((1 + 1))"\n');

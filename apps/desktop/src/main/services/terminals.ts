@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { existsSync, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter } from 'node:path';
+import { promisify } from 'node:util';
 import { attempt } from '@velto/core/attempt';
 import type { IPty } from '@lydell/node-pty';
 import type { EventSink } from '@velto/server-core/transport/types';
@@ -96,6 +98,15 @@ export class PtyManager {
 
   resize(id: string, cols: number, rows: number): void {
     this.#tell(id, (pty) => pty.resize(toCells(cols), toCells(rows)));
+  }
+
+  /** Whether a program runs in it that has the keys, and not the shell. Windows doesn't tell. */
+  async isBusy(id: string): Promise<boolean> {
+    const { pid } = this.#terminals.get(id)?.pty ?? {};
+    if (!pid || process.platform === 'win32') return false;
+    const asked = await promisify(execFile)('ps', ['-o', 'pgid=,tpgid=', '-p', String(pid)]).catch(() => undefined);
+    const [own, front] = asked?.stdout.trim().split(/\s+/) ?? [];
+    return own !== front;
   }
 
   kill(id: string): void {

@@ -41,6 +41,7 @@ export const application = {
   createTerminal: invoke(C.terminal.CREATE),
   writeTerminal: invoke(C.terminal.WRITE),
   resizeTerminal: invoke(C.terminal.RESIZE),
+  isTerminalBusy: invoke(C.terminal.IS_BUSY),
   killTerminal: invoke(C.terminal.KILL),
   onTerminalData: listener(C.terminal.DATA),
   onTerminalExit: listener(C.terminal.EXIT),

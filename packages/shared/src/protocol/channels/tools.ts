@@ -86,6 +86,7 @@ export const TOOL_CHANNELS = {
     CREATE: 'terminal:create',
     WRITE: 'terminal:write',
     RESIZE: 'terminal:resize',
+    IS_BUSY: 'terminal:isBusy',
     KILL: 'terminal:kill',
     // pushed
     DATA: 'terminal:data',

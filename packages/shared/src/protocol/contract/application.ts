@@ -41,6 +41,7 @@ export interface ApplicationContract {
   'terminal:create': (id: string, options?: TerminalOptions) => TerminalCreateResult;
   'terminal:write': (id: string, data: string) => void;
   'terminal:resize': (id: string, cols: number, rows: number) => void;
+  'terminal:isBusy': (id: string) => boolean;
   'terminal:kill': (id: string) => void;
   'voice:transcribe': (recording: Uint8Array, mimeType: string, language?: string) => VoiceTranscript;
 

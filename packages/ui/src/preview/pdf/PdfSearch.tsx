@@ -29,12 +29,12 @@ export function PdfSearch({ pdf, query, onQueryChange, onShowPage }: PdfSearchPr
     step(event.shiftKey ? -1 : 1);
   };
   return (
-    <div className="bg-popover ring-line absolute top-3 right-4 z-10 flex h-8 items-center rounded-md pr-0.5 ring-1">
+    <div className="bg-popover ring-line flex h-8 min-w-0 items-center rounded-md pr-0.5 ring-1">
       <input
         value={query}
         aria-label={t('common.search')}
         placeholder={t('common.search')}
-        className="placeholder:text-faint w-36 px-2.5 text-sm outline-none"
+        className="placeholder:text-faint w-36 min-w-0 px-2.5 text-sm outline-none"
         onChange={({ target }) => {
           setPosition(0);
           onQueryChange(target.value);

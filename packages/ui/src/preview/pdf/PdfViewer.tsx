@@ -96,8 +96,25 @@ export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
   const { pages, showMatch, revealMatch } = usePageJumps(scroller);
   const width = Math.min((scroller?.clientWidth ?? 0) - 3 * PAGE_GAP, MAX_FITTED_WIDTH) * scale;
   return (
-    <div className="bg-fill-1 relative h-full">
-      <div ref={setScroller} tabIndex={0} className="isolate h-full overflow-auto outline-none">
+    <div className="bg-fill-1 relative flex h-full flex-col">
+      {pdf && (
+        // Over the pages it would cover a corner of each.
+        <div className="border-line flex shrink-0 justify-end gap-2 border-b px-3 py-1.5">
+          <PdfSearch
+            key={pdf.fingerprints[0]}
+            pdf={pdf}
+            query={query}
+            onQueryChange={setQuery}
+            onShowPage={showMatch}
+          />
+          <ZoomControls
+            scale={scale}
+            onScale={(next) => setScale(Math.min(Math.max(next, 0.4), 3))}
+            className="static shrink-0"
+          />
+        </div>
+      )}
+      <div ref={setScroller} tabIndex={0} className="isolate min-h-0 flex-1 overflow-auto outline-none">
         <Document
           file={file}
           options={OPTIONS}
@@ -119,10 +136,6 @@ export default function PdfViewer({ bytes }: { bytes: Uint8Array }) {
         </Document>
       </div>
       {request && <PdfPassword {...request} />}
-      {pdf && (
-        <PdfSearch key={pdf.fingerprints[0]} pdf={pdf} query={query} onQueryChange={setQuery} onShowPage={showMatch} />
-      )}
-      {pdf && <ZoomControls scale={scale} onScale={(next) => setScale(Math.min(Math.max(next, 0.4), 3))} />}
     </div>
   );
 }

@@ -11,6 +11,6 @@ const withoutConnections = (html: string): string =>
   html.replaceAll(/<(?:link|frame)(?=[\s/>])/gi, '<meta').replaceAll(/<(\/?)iframe(?=[\s/>])/gi, '<$1noframes');
 
 /** Never with scripts or the same origin: the page around it holds the client API. */
-export function HtmlFrame({ html, title }: { html: string; title: string }) {
-  return <ForeignPage text={html} sandbox="" srcDoc={PREAMBLE + withoutConnections(html)} title={title} />;
+export function HtmlFrame({ html, ...frame }: { html: string; title: string; className?: string }) {
+  return <ForeignPage {...frame} text={html} sandbox="" srcDoc={PREAMBLE + withoutConnections(html)} />;
 }

@@ -1,13 +1,25 @@
 import { Minus, Plus } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
+import { cn } from '../../cn.ts';
 import { IconButton } from '../../widgets/IconButton.tsx';
 
 export const ZOOM_STEP = 1.25;
 
-export function ZoomControls({ scale, onScale }: { scale: number; onScale: (scale: number) => void }) {
+interface ZoomControlsProps {
+  scale: number;
+  onScale: (scale: number) => void;
+  className?: string;
+}
+
+export function ZoomControls({ scale, onScale, className }: ZoomControlsProps) {
   const { t } = useTranslation();
   return (
-    <div className="bg-popover ring-line absolute right-4 bottom-3 z-10 flex items-center rounded-md p-0.5 ring-1">
+    <div
+      className={cn(
+        'bg-popover ring-line absolute right-4 bottom-3 z-10 flex items-center rounded-md p-0.5 ring-1',
+        className,
+      )}
+    >
       <IconButton
         icon={<Minus />}
         label={t('preview.zoomOut')}

@@ -1,5 +1,6 @@
 import { cn } from '@velto/ui';
 import { takeFocus } from '@velto/ui/focus';
+import { i18n } from '@velto/shared/i18n/instance';
 import { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
@@ -46,6 +47,7 @@ export function TerminalView({ id, cwd, className }: { id: string; cwd?: string;
     screen.loadAddon(fitting);
     screen.attachCustomKeyEventHandler((event) => copyByKey(screen, event));
     screen.open(container.current!);
+    screen.textarea?.setAttribute('aria-label', i18n.t('terminal.input'));
     fitting.fit();
     const detach = attachTerminal(screen, id, cwd);
     const observer = new ResizeObserver(([entry]) => entry?.contentRect.width && fitting.fit());

@@ -2,6 +2,7 @@ import { IconButton, StyledDropdownMenuItem } from '@velto/ui';
 import { Plus, SquareTerminal } from 'lucide-react';
 import { useTranslation } from 'react-i18next';
 import { terminalSelection } from '../../atoms/entities/entity-selection.ts';
+import type { TerminalEntry } from '../../atoms/terminals.ts';
 import { navigate, routes } from '../../lib/navigate.ts';
 import type { NavigatorProps } from '../../lib/navigation/page-id.ts';
 import { EntityPanel } from '../entities/EntityPanel.tsx';
@@ -17,7 +18,8 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
   const { t } = useTranslation();
   const { terminals, add, close } = useTerminals();
   const selectedId = state.details?.terminalId;
-  const closeAndLeave = (id: string) => close(id).then(() => id === selectedId && show(), showFailure);
+  const closeAndLeave = (terminal: TerminalEntry) =>
+    close(terminal).then((isClosed) => isClosed && terminal.id === selectedId && show(), showFailure);
   const open = () => void add().then(show, showFailure);
   const addButton = <IconButton icon={<Plus />} label={t('terminal.new')} onClick={open} />;
   return (
@@ -41,12 +43,12 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
             </Button>
           </EntityListEmptyScreen>
         }
-        mapItem={({ id, title, cwd }) => ({
-          title,
-          subtitle: cwd,
+        mapItem={(terminal) => ({
+          title: terminal.title,
+          subtitle: terminal.cwd,
           icon: <SquareTerminal className="text-faint size-4" />,
           menu: (
-            <StyledDropdownMenuItem variant="destructive" onClick={() => void closeAndLeave(id)}>
+            <StyledDropdownMenuItem variant="destructive" onClick={() => void closeAndLeave(terminal)}>
               {t('terminal.close')}
             </StyledDropdownMenuItem>
           ),

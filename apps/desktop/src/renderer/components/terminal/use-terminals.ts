@@ -3,6 +3,7 @@ import { useAtom } from 'jotai';
 import { terminalsByWorkspaceAtom, type TerminalEntry } from '../../atoms/terminals.ts';
 import { useActiveWorkspace, useAppShellContext } from '../../context/AppShellContext.tsx';
 import { desktopApi } from '../../lib/desktop-api.ts';
+import { confirm } from '../ui/confirm.ts';
 
 function freeTitle(terminals: TerminalEntry[]): string {
   for (let number = 1; ; number++) {
@@ -10,6 +11,14 @@ function freeTitle(terminals: TerminalEntry[]): string {
     if (!terminals.some(({ title }) => title === candidate)) return candidate;
   }
 }
+
+const confirmEnd = (title: string): Promise<boolean> =>
+  confirm({
+    title: i18n.t('terminal.closeBusy', { name: title }),
+    description: i18n.t('terminal.closeBusyBody'),
+    confirmLabel: i18n.t('terminal.close'),
+    destructive: true,
+  });
 
 /** The terminal records of the window's workspace. A shell starts when its record is first shown. */
 export function useTerminals() {
@@ -29,10 +38,12 @@ export function useTerminals() {
       change((old) => [...old, { id, title: freeTitle(old), cwd, createdAt: Date.now() }]);
       return id;
     },
-    /** The record goes last: without it a running shell could never be reached again. */
-    async close(id: string): Promise<void> {
+    /** Answers whether it is closed. The record goes last: without it a running shell could never be reached again. */
+    async close({ id, title }: TerminalEntry): Promise<boolean> {
+      if ((await desktopApi().isTerminalBusy(id)) && !(await confirmEnd(title))) return false;
       await desktopApi().killTerminal(id);
       change((old) => old.filter((terminal) => terminal.id !== id));
+      return true;
     },
   };
 }

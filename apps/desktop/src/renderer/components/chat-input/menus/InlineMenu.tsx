@@ -125,6 +125,7 @@ export function InlineMenu({
         id={`${id}-${index}`}
         role="option"
         aria-selected={index === selected}
+        aria-checked={row.isActive}
         data-highlighted={index === selected || undefined}
         className={menuItemClass()}
         onPointerMove={() => onSelectedChange(index)}

@@ -61,7 +61,7 @@ function CommitButtons({ draft, target, onClose, onCreated, onRefused }: DraftPr
       <Button variant="ghost" size="sm" disabled={isSaving} onClick={cancel}>
         {t('common.cancel')}
       </Button>
-      <Button variant="outline" size="sm" disabled={isBusy} onClick={() => submit(false)}>
+      <Button type="submit" variant="outline" size="sm" disabled={isBusy} onClick={() => submit(false)}>
         {t(sessionId ? 'common.save' : 'tasks.create')}
       </Button>
       <Button size="sm" disabled={isBusy} onClick={() => submit(true)}>
@@ -93,7 +93,7 @@ export function DraftEditor(props: DraftProps) {
   // Never right below the header: the toast that tells of a refused save would cover them there.
   const buttons = <CommitButtons {...props} onRefused={goToProblem} />;
   return (
-    <div ref={editor} className="flex h-full min-h-0 flex-col">
+    <div ref={editor} data-form="" className="flex h-full min-h-0 flex-col">
       <PanelHeader
         title={t(sessionId ? 'kanban.editTask' : 'kanban.newTask')}
         actions={

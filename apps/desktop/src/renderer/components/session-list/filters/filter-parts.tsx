@@ -18,7 +18,7 @@ export function FilterButton({ isFiltering, ...button }: { isFiltering: boolean 
     <IconButton
       {...button}
       icon={<ListFilter />}
-      label={t('sidebar.filterChats')}
+      label={t(isFiltering ? 'filter.isOn' : 'sidebar.filterChats')}
       side="bottom"
       className={cn(isFiltering && 'bg-accent/12 text-accent-ink')}
     />

@@ -80,7 +80,11 @@ function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: Markdown
   };
   return (
     <Dialog open onOpenChange={() => void close()}>
-      <DialogContent showCloseButton={false} className="h-[84%] max-h-[900px] w-[96%] max-w-[1180px] gap-0 p-0">
+      <DialogContent
+        data-form=""
+        showCloseButton={false}
+        className="h-[84%] max-h-[900px] w-[96%] max-w-[1180px] gap-0 p-0"
+      >
         <DialogTitle className="border-line shrink-0 truncate border-b px-5 py-3">{title}</DialogTitle>
         <div inert={file.isSaving} className="flex min-h-0 flex-1 flex-col">
           <Body filePath={filePath} title={title} file={file} />
@@ -94,7 +98,11 @@ function OpenEditor({ filePath, title, onClose, onSaved, findProblem }: Markdown
           <Button variant="outline" disabled={file.isSaving} onClick={() => void close()}>
             {t('common.cancel')}
           </Button>
-          <Button disabled={!file.isDirty || file.isSaving || Boolean(problem)} onClick={() => void save()}>
+          <Button
+            type="submit"
+            disabled={!file.isDirty || file.isSaving || Boolean(problem)}
+            onClick={() => void save()}
+          >
             {file.isSaving && <Spinner />}
             {t('common.save')}
           </Button>
