@@ -1,5 +1,8 @@
-/** Why a call never ran: the user said no, the mode did, or another check. */
-export type Setback = 'denied' | 'blocked' | 'refused';
+/**
+ * Why a call never ran: the user said no, the mode did, or another check; or it only had its source switched on, and
+ * the message runs again with it.
+ */
+export type Setback = 'denied' | 'blocked' | 'refused' | 'activated';
 
 /**
  * The first words of a call that was refused before it ran, in either backend. The chat tells such calls by them, once

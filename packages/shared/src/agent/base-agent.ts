@@ -4,6 +4,7 @@ import { DEFAULT_THINKING_LEVEL, normalizeThinkingLevel, type ThinkingLevel } fr
 import { getSessionDataPath, getSessionPath, getSessionPlansPath } from '../sessions/paths.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { tellEmptyAnswer } from './backend/empty-answer.ts';
+import type { ToolResultEvent } from './backend/events.ts';
 import type {
   AbortReason,
   AgentAttachment,
@@ -34,7 +35,7 @@ import {
   validateTitle,
   type TitleOptions,
 } from './conversation/session-titles.ts';
-import { SourceManager } from './managers/source-manager.ts';
+import { SourceManager, sourceSlugOfTool } from './managers/source-manager.ts';
 import { buildCallLlmRequest } from './session-tools/call-llm/request.ts';
 import { TurnWords } from './conversation/turn-words.ts';
 import { UsageTracker } from './conversation/usage-tracker.ts';
@@ -234,6 +235,20 @@ export abstract class BaseAgent implements AgentHostCallbacks {
     const pending = this.#pendingRestart;
     this.#pendingRestart = null;
     return pending;
+  }
+
+  /**
+   * A call that failed since its source is off switches it on, and the message runs again with its tools. Gives the
+   * result as the chat shows it. Calls beside the first one have failed for the same reason.
+   */
+  protected async activateSourceOf(result: ToolResultEvent, activated: string | null): Promise<ToolResultEvent> {
+    if (!result.isError || result.setback) return result;
+    const found = this.sourceManager.detectInactiveSourceToolError(result.toolName, result.result);
+    const userMessage = this.getCurrentTurnUserMessage();
+    if (found && userMessage && (await this.onSourceActivationRequest?.(found.sourceSlug)))
+      this.setPendingSourceActivationRestart({ sourceSlug: found.sourceSlug, userMessage });
+    else if (found || !activated || sourceSlugOfTool(result.toolName) !== activated) return result;
+    return { ...result, setback: 'activated' };
   }
 
   /** Forgets the backend's own session. */

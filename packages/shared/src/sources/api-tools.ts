@@ -28,6 +28,7 @@ export interface ApiConfig {
   auth?: ApiAuth;
   defaultHeaders?: Record<string, string>;
   docsUrl?: string;
+  onAnswer?(answer: Response): void;
 }
 
 /**
@@ -144,6 +145,7 @@ export function createApiTool(
           response = await send(config, credential, call, signal);
         }
       }
+      config.onAnswer?.(response);
       const bytes = await readBody(response);
       if (typeof bytes === 'number') return fail(tooLarge(bytes));
       const hints = hideCredential(hintsOf(response), credential);

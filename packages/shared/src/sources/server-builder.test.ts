@@ -1,8 +1,9 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createApiTool } from './api-tools.ts';
 import { getSourceCredentialManager } from './credential-manager.ts';
 import { getSourceServerBuilder } from './server-builder.ts';
 import { addSource, freshWorkspace } from './source-fixture.ts';
-import { loadSourceConfig } from './storage.ts';
+import { loadSourceConfig, markSourceNeedsAuth } from './storage.ts';
 import type { LoadedSource, McpSourceConfig } from './types.ts';
 
 const credentials = getSourceCredentialManager();
@@ -56,4 +57,22 @@ test('sources that lack a sign-in leave the others usable', async () => {
   );
   expect(built.errors).toEqual([{ sourceSlug: 'lost', error: 'Authentication required' }]);
   expect(Object.keys({ ...built.mcpServers, ...built.apiServers })).toEqual(['public']);
+});
+
+test('an API is told as failed while it refuses the key, and as connected once it takes it again', async () => {
+  const api = { baseUrl: url, authType: 'bearer' } as const;
+  const source = addSource(root, { slug: 'shop', api, isAuthenticated: true, connectionStatus: 'connected' });
+  const { handler } = createApiTool(getSourceServerBuilder().buildApiConfig(source), 'key');
+  const statusAfter = async (status: number) => {
+    vi.stubGlobal('fetch', async () => new Response('', { status }));
+    await handler({ path: 'orders', method: 'GET' });
+    return loadSourceConfig(root, 'shop')?.connectionStatus;
+  };
+  expect(await statusAfter(404)).toBe('connected');
+  expect(await statusAfter(401)).toBe('failed');
+  expect(await statusAfter(500)).toBe('failed');
+  expect(await statusAfter(200)).toBe('connected');
+  markSourceNeedsAuth(root, 'shop');
+  for (const status of [401, 200]) expect(await statusAfter(status)).toBe('needs_auth');
+  vi.unstubAllGlobals();
 });

@@ -1,6 +1,7 @@
 import type { McpServerConfig } from '../mcp/types.ts';
 import type { Summarize } from '../utils/large-response.ts';
 import type { ApiConfig, ApiCredentialSource, ApiServer, CredentialGetter } from './api-tools.ts';
+import { noteAnswer } from './api/note-answer.ts';
 import type { ApiAuth } from './api/request.ts';
 import type { ApiCredential } from './credentials/api-credential.ts';
 import { buildMcpServer, collectEnvSecrets } from './mcp-server-config.ts';
@@ -31,9 +32,11 @@ interface BuiltServers {
 export class SourceServerBuilder {
   readonly buildMcpServer = buildMcpServer;
 
-  buildApiConfig({ config: { slug, api } }: LoadedSource): ApiConfig {
+  buildApiConfig(source: LoadedSource): ApiConfig {
+    const { slug, api } = source.config;
     if (!api) throw new Error(`Source '${slug}' has no api config`);
-    return { name: slug, baseUrl: api.baseUrl, defaultHeaders: api.defaultHeaders, auth: authOf(api) };
+    const onAnswer = (answer: Response) => noteAnswer(source, answer);
+    return { name: slug, baseUrl: api.baseUrl, defaultHeaders: api.defaultHeaders, auth: authOf(api), onAnswer };
   }
 
   async buildApiServer(

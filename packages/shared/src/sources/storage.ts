@@ -219,6 +219,12 @@ export function markSource(root: string, slug: string, mark: SourceAuthMark): bo
   return true;
 }
 
+/** A failure passes, such as an outage during a test, and nothing else would unmark it. */
+export function markSourceWorking(root: string, slug: string): void {
+  if (loadSourceConfig(root, slug)?.connectionStatus !== 'failed') return;
+  markSource(root, slug, { connectionStatus: 'connected', connectionError: undefined, said: undefined });
+}
+
 export const markSourceAuthenticated = (root: string, slug: string): boolean => markSource(root, slug, SIGNED_IN);
 export const markSourceNeedsAuth = (root: string, slug: string): boolean => markSource(root, slug, needsSignIn());
 

@@ -50,6 +50,7 @@ const SETBACKS: Record<Mishap, { textKey: string; look: string }> = {
   denied: { textKey: 'turn.denied', look: 'text-faint' },
   refused: { textKey: 'turn.refused', look: 'text-info-ink' },
   blocked: { textKey: 'turn.blocked', look: 'text-info-ink' },
+  activated: { textKey: 'turn.activated', look: 'text-faint' },
 };
 
 export function SetbackNote({ activity }: { activity: ActivityItem }) {

@@ -7,7 +7,7 @@ import {
   loadAllSources,
   loadSourceConfig,
   loadSourceOrThrow,
-  markSource,
+  markSourceWorking,
 } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
 import { isSourceUsable, sourceNeedsAuthentication, whyRefused, type LoadedSource } from '@velto/shared/sources/types';
@@ -48,20 +48,18 @@ export class SourceLink {
       sessionPath: this.#sessionPath,
       beforeCall: (slug) => this.#beforeCall(slug),
       onUnauthorized: (slug, refused) => this.#inTurn(`renew ${slug}`, () => this.#renew(slug, refused)),
-      onConnected: this.#clearFailedTest,
+      onConnected: this.#clearFailure,
     });
     this.pool.setSummarizeCallback(this.#summarize);
   }
 
   #summarize = async (prompt: string) => (await this.#session.agent?.runMiniCompletion(prompt)) ?? null;
 
-  /** A test during an outage marks the source as failed, for its page and every agent, and nothing else unmarks it. */
-  #clearFailedTest = (slug: string): void => {
+  /** The server of an API source runs here, and is always reached. */
+  #clearFailure = (slug: string): void => {
     const { rootPath } = this.#session.workspace;
     try {
-      const { type, connectionStatus } = loadSourceConfig(rootPath, slug) ?? {};
-      if (type === 'mcp' && connectionStatus === 'failed')
-        markSource(rootPath, slug, { connectionStatus: 'connected', connectionError: undefined, said: undefined });
+      if (loadSourceConfig(rootPath, slug)?.type === 'mcp') markSourceWorking(rootPath, slug);
     } catch (error) {
       sessionLogger().warn(`The status of ${slug} could not be saved:`, error);
     }

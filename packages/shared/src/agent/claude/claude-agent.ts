@@ -12,7 +12,6 @@ import type {
   AbortReason,
   AgentAttachment,
   AgentEvent,
-  AgentEventOf,
   BackendConfig,
   ChatOptions,
   LLMQueryRequest,
@@ -32,7 +31,6 @@ import { ClaudeEventAdapter } from './turn/event-adapter.ts';
 import { automationHooks } from './tools/automation-hooks.ts';
 import { buildToolGate, MAX_STEERING_LENGTH } from './tools/hooks.ts';
 import { RefusedReads } from './tools/refused-reads.ts';
-import { detectInactiveSourceToolError } from './turn/inactive-source.ts';
 import { queryLlm, runMiniCompletion } from './one-shot.ts';
 import { getDefaultOptions } from './options.ts';
 import { resolveProjectContext } from '../conversation/project-context.ts';
@@ -262,7 +260,7 @@ export class ClaudeAgent extends BaseAgent {
     return readTurn(messages, {
       adapter: this.#adapter,
       consumePendingRestart: () => this.consumePendingSourceActivationRestart(),
-      activateSourceOf: (event) => this.#activateSourceOf(event),
+      activateSourceOf: (...result) => this.activateSourceOf(...result),
       onForgotten: () => this.resetPrerequisiteState(),
       onModelReplaced: (model) => this.#followModel(model),
       ownUsage: (usage, ownInput) => this.#usage.takeTurn(usage, ownInput),
@@ -299,15 +297,6 @@ export class ClaudeAgent extends BaseAgent {
   #forgetConversation(): void {
     this.#conversation.forget();
     this.#prompt.reset();
-  }
-
-  async #activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void> {
-    const found = detectInactiveSourceToolError(event, this.#adapter.getToolIndex(), this.sourceManager);
-    const userMessage = this.getCurrentTurnUserMessage();
-    if (!found || !userMessage || !this.onSourceActivationRequest) return;
-    const { sourceSlug } = found;
-    if (await this.onSourceActivationRequest(sourceSlug))
-      this.setPendingSourceActivationRestart({ sourceSlug, userMessage });
   }
 
   // What a turn hands to the SDK.

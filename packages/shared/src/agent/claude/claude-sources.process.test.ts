@@ -83,8 +83,10 @@ it('introduces the sources again to a model whose memory was cleared', async () 
 
 it('switches on the source of a refused call and says so', async () => {
   agent.onSourceActivationRequest = vi.fn(async () => true);
-  claude.fake.script({ tools: [call('mcp__notion__search')] }, { text: 'Please send it again.' });
+  const search = call('mcp__notion__search');
+  claude.fake.script({ tools: [search, search] }, { text: 'Please send it again.' });
   const events = await runTurn(agent, 'Search notion');
+  expect(ofType(events, 'tool_result').map(({ setback }) => setback)).toEqual(['activated', 'activated']);
   const activated = ofType(events, 'source_activated');
   expect(agent.onSourceActivationRequest).toHaveBeenCalledWith('notion');
   expect(activated).toEqual([{ type: 'source_activated', sourceSlug: 'notion', originalMessage: 'Search notion' }]);

@@ -64,6 +64,17 @@ test('automations hear once that the agent has stopped, and not where its messag
   expect(raised).not.toContain('Stop');
 });
 
+test('a call to a source that is off switches it on, and did not fail', async () => {
+  const config = { slug: 'tracker', name: 'Tracker', type: 'mcp' } as const;
+  const watched = pi.createAgent({ id: 'pi-sources' });
+  watched.setAllSources([{ config, folderPath: '', guide: null }]);
+  watched.onSourceActivationRequest = async (slug) => slug === 'tracker';
+  pi.fake.script({ tools: [{ name: 'mcp__tracker__list', input: {} }] }, { text: 'This must not be seen' });
+  const events = await say('Read the tracker', watched);
+  expect(ofType(events, 'tool_result')).toMatchObject([{ isError: true, setback: 'activated' }]);
+  expect(events.at(-1)).toMatchObject({ type: 'source_activated', sourceSlug: 'tracker' });
+});
+
 test('stop, then send at once: each message gets its own whole answer', async () => {
   for (let round = 0; round < 10; round++) {
     pi.fake.script({ text: 'never ending '.repeat(9), stallAfter: 3 }, { text: `Answer ${round}` });

@@ -189,9 +189,11 @@ export class PiAgent extends BaseAgent {
   async *#read(turn: Turn): AsyncGenerator<AgentEvent> {
     const drain = new SourceActivationDrainController('fire-on-non-tool-result');
     let restart: AgentEvent | null = null;
-    for await (const event of turn.events()) {
-      restart = drain.shouldFireBeforeEvent(event);
+    for await (const told of turn.events()) {
+      restart = drain.shouldFireBeforeEvent(told);
       if (restart) break;
+      // The library refuses a tool that it doesn't know before it asks us.
+      const event = told.type === 'tool_result' ? await this.activateSourceOf(told, drain.capturedSlug) : told;
       drain.observe(event, () => this.consumePendingSourceActivationRestart());
       yield event;
     }

@@ -1,5 +1,5 @@
 import { quote, say, tell } from '../../../i18n/say.ts';
-import type { AgentEvent, AgentEventOf, TurnUsage } from '../../backend/events.ts';
+import type { AgentEvent, ToolResultEvent, TurnUsage } from '../../backend/events.ts';
 import type { PendingSourceActivationRestart } from '../../backend/types.ts';
 import { SourceActivationDrainController } from '../../managers/source-activation-drain.ts';
 import { MODEL_SILENT } from '../../backend/silence.ts';
@@ -13,7 +13,7 @@ interface TurnReaderHost {
   adapter: ClaudeEventAdapter;
   consumePendingRestart(): PendingSourceActivationRestart | null;
   /** Switches on the source that a failed call needed, if there is one. */
-  activateSourceOf(event: AgentEventOf<'tool_result'>): Promise<void>;
+  activateSourceOf(result: ToolResultEvent, activated: string | null): Promise<ToolResultEvent>;
   /** The conversation was compacted or cleared: what the model had read is gone. */
   onForgotten(): void;
   /** The program goes on with another model, also in later turns, since the chosen one has declined a message. */
@@ -71,14 +71,11 @@ export async function* readTurn(
       ownInput = wholeInput(messageTokens(message.usage));
       end = 'result';
     }
-    for (const event of events) {
+    for (const told of events) {
+      const event = told.type === 'tool_result' ? await host.activateSourceOf(told, drain.capturedSlug) : told;
       hasError ||= isError(event);
-      if (!drain.observe(event, host.consumePendingRestart)) {
-        if (event.type === 'tool_result' && event.isError) await host.activateSourceOf(event);
-        if (event.type === 'info' && event.statusType === 'compaction_complete') host.onForgotten();
-        // Once more, for a source that was switched on just now.
-        drain.observe(event, host.consumePendingRestart);
-      }
+      const isCaptured = drain.observe(event, host.consumePendingRestart);
+      if (!isCaptured && event.type === 'info' && event.statusType === 'compaction_complete') host.onForgotten();
       yield event.type === 'complete' && event.usage ? completed(host.ownUsage(event.usage, ownInput)) : event;
     }
   }
