@@ -12,13 +12,16 @@ export function DictationButton(dictation: ReturnType<typeof useDictation>) {
   const isRecording = state === 'recording';
   return (
     <>
+      {state !== 'idle' && <IconButton icon={<X />} label={t('common.cancel')} onClick={cancel} />}
       {isRecording && (
-        <>
-          <IconButton icon={<X />} label={t('common.cancel')} onClick={cancel} />
-          <span role="timer" className="text-destructive-ink text-sm tabular-nums">
-            {asClock(seconds)}
-          </span>
-        </>
+        <span role="timer" className="text-destructive-ink text-sm tabular-nums">
+          {asClock(seconds)}
+        </span>
+      )}
+      {state === 'transcribing' && (
+        <span role="status" className="text-muted text-sm max-md:sr-only">
+          {t('dictation.reading')}
+        </span>
       )}
       <IconButton
         icon={state === 'transcribing' ? <Spinner /> : <Mic />}

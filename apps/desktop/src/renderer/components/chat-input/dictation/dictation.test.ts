@@ -9,7 +9,7 @@ import { useDictation, useDictationInto } from './use-dictation.ts';
 afterEach(() => void vi.unstubAllGlobals());
 
 function stubMicrophone() {
-  const track = { stop: vi.fn() };
+  const track = Object.assign(new EventTarget(), { stop: vi.fn() });
   const permission = Promise.withResolvers<unknown>();
   const recorder = Object.assign(new EventTarget(), {
     start: vi.fn(),
@@ -26,16 +26,16 @@ function stubMicrophone() {
 
 function setUp() {
   const { allow: permit, ...microphone } = stubMicrophone();
-  const readings: ((text: string) => void)[] = [];
-  const onText = vi.fn();
+  const readings: ((text: string | Promise<string>) => void)[] = [];
+  const [onText, onState, onError] = [vi.fn(), vi.fn(), vi.fn()];
   const transcribe = () => new Promise<string>((resolve) => readings.push(resolve));
-  const dictation = new Dictation({ onText, transcribe, onState: vi.fn(), onError: vi.fn() });
+  const dictation = new Dictation({ onText, transcribe, onState, onError });
   const started = dictation.start();
   const allow = () => {
     permit();
     return started;
   };
-  return { ...microphone, dictation, readings, onText, allow };
+  return { ...microphone, dictation, readings, onText, onState, onError, allow };
 }
 
 it('stops a microphone that is granted too late', async () => {
@@ -58,6 +58,45 @@ it('reads one at a time, and lets the final text replace a late preview', async 
   await vi.waitFor(() => expect(readings).toHaveLength(2));
   readings[1]!(' hello world ');
   await vi.waitFor(() => expect(onText).toHaveBeenLastCalledWith('hello world', 'hello'));
+});
+
+it('ends when nothing can be read, before all is spoken in vain', async () => {
+  const { readings, onState, onError, allow, speak } = setUp();
+  await allow();
+  speak();
+  readings[0]!(Promise.reject(new Error('no speech model')));
+  await vi.waitFor(() => expect(readings).toHaveLength(2));
+  readings[1]!(Promise.reject(new Error('no speech model')));
+  await vi.waitFor(() => expect(onState).toHaveBeenLastCalledWith('idle'));
+  expect(onError).toHaveBeenCalledOnce();
+});
+
+it('reads what a microphone has heard that is unplugged', async () => {
+  const { track, readings, onText, allow, speak } = setUp();
+  await allow();
+  speak();
+  readings[0]!('');
+  track.dispatchEvent(new Event('ended'));
+  await vi.waitFor(() => expect(readings).toHaveLength(2));
+  readings[1]!('hello');
+  await vi.waitFor(() => expect(onText).toHaveBeenLastCalledWith('hello', undefined));
+});
+
+it('can be given up while it reads, and adds nothing later on', async () => {
+  const { dictation, readings, onText, onState, allow, speak } = setUp();
+  await allow();
+  speak();
+  readings[0]!('hello');
+  await vi.waitFor(() => expect(onText).toHaveBeenCalledOnce());
+  dictation.end('keep');
+  await vi.waitFor(() => expect(readings).toHaveLength(2));
+  dictation.end('discard');
+  expect(onState).toHaveBeenLastCalledWith('idle');
+  onState.mockClear();
+  readings[1]!('hello world');
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(onText).toHaveBeenCalledOnce();
+  expect(onState).not.toHaveBeenCalled();
 });
 
 it('tells of words that were lost, also when their composer is gone', async () => {

@@ -9,6 +9,8 @@ export interface DictationHost {
   onInterim?: (text: string) => void;
   onState: (state: DictationState) => void;
   onError: (error: unknown) => void;
+  /** Somebody has unplugged it, or taken the right to it. What it has heard until then is read. */
+  onMicrophoneGone?: () => void;
   transcribe: (audio: Blob) => Promise<string>;
 }
 
@@ -33,6 +35,7 @@ export class Dictation {
       this.#stream = await navigator.mediaDevices.getUserMedia({ audio: true });
       // Ended while the browser was still asking: nobody else would stop this stream.
       if (this.#ending) return this.#release();
+      for (const track of this.#stream.getTracks()) track.addEventListener('ended', () => this.#loseMicrophone());
       this.#recorder = new MediaRecorder(this.#stream);
       this.#recorder.addEventListener('dataavailable', ({ data }) => this.#take(data));
       this.#recorder.addEventListener('stop', () => void this.#finish());
@@ -46,12 +49,20 @@ export class Dictation {
     }
   }
 
+  /** What is still being read can be given up as well, since the first reading waits for the model's download. */
   end(how: 'keep' | 'discard'): void {
-    if (this.#ending) return;
+    if (this.#ending === how || this.#ending === 'discard') return;
+    const isRecording = this.#recorder && !this.#ending;
     this.#ending = how;
-    if (this.#recorder) this.#recorder.stop();
+    if (isRecording) this.#recorder!.stop();
     else this.#host.onState('idle');
     this.#release();
+  }
+
+  #loseMicrophone(): void {
+    if (this.#ending) return;
+    this.#host.onMicrophoneGone?.();
+    this.end('keep');
   }
 
   #release(): void {
@@ -68,24 +79,31 @@ export class Dictation {
         this.#host.onInterim?.(text);
         this.#show(text);
       })
-      // Only a preview is missing.
-      .catch(() => undefined)
+      // Later on only a preview is missing. The first tells that nothing can be read, before it is all spoken in vain.
+      .catch(() => void (this.#shown || this.end('keep')))
       .finally(() => (this.#pass = undefined));
   }
 
   async #finish(): Promise<void> {
     this.#release();
-    const isKept = this.#ending !== 'discard' && this.#chunks.length > 0;
-    try {
-      if (!isKept) return this.#show('');
-      this.#host.onState('transcribing');
-      await this.#pass;
-      this.#show(await this.#read());
-    } catch (error) {
-      this.#host.onError(error);
-    } finally {
-      this.#host.onState('idle');
+    if (this.#ending === 'discard' || this.#chunks.length === 0) {
+      this.#show('');
+      return this.#host.onState('idle');
     }
+    this.#ending = 'keep';
+    this.#host.onState('transcribing');
+    await this.#pass;
+    const result = await this.#read().then(
+      (text) => () => this.#show(text),
+      (error: unknown) => () => this.#host.onError(error),
+    );
+    if (this.#isGivenUp()) return;
+    result();
+    this.#host.onState('idle');
+  }
+
+  #isGivenUp(): boolean {
+    return this.#ending === 'discard';
   }
 
   async #read(): Promise<string> {

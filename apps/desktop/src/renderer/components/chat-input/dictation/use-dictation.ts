@@ -1,14 +1,15 @@
+import { describeFailure } from '@velto/shared/i18n/engine-text';
+import { i18n } from '@velto/shared/i18n/instance';
 import { RPC_CHANNELS } from '@velto/shared/protocol/channels';
 import { offerFocus } from '@velto/ui/focus';
 import { useEffect, useRef, useState, type RefObject } from 'react';
-import { useTranslation } from 'react-i18next';
 import { useOptionalAppShellContext } from '../../../context/AppShellContext.tsx';
 import { beforeClose } from '../../../lib/before-close.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
-import { failWith } from '../../ui/show-failure.ts';
+import { toast } from '../../ui/toaster.tsx';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';
 
@@ -22,8 +23,21 @@ async function transcribe(audio: Blob): Promise<string> {
   return text;
 }
 
+/** The browser speaks English. */
+const MICROPHONE_FAILURES = new Map([
+  ['NotFoundError', 'dictation.noMicrophone'],
+  ['NotAllowedError', 'dictation.microphoneRefused'],
+  ['NotReadableError', 'dictation.microphoneBusy'],
+]);
+
+/** By then its composer may be gone. Each new try takes the place of the last one's message. */
+function tellFailure(error: unknown): void {
+  const known = error instanceof DOMException && MICROPHONE_FAILURES.get(error.name);
+  const description = known ? i18n.t(known) : describeFailure(error);
+  toast.error(i18n.t('composer.dictationFailed'), { id: 'dictation', description });
+}
+
 export function useDictation(onText: DictationHost['onText']) {
-  const { t } = useTranslation();
   const latest = useLatest(onText);
   const running = useRef<Dictation>(undefined);
   const [state, setState] = useState<DictationState>('idle');
@@ -48,8 +62,8 @@ export function useDictation(onText: DictationHost['onText']) {
       transcribe,
       onText: (text, replaces) => latest()(text, replaces),
       onInterim: setInterim,
-      // By then its composer may be gone.
-      onError: failWith(t('composer.dictationFailed')),
+      onError: tellFailure,
+      onMicrophoneGone: () => toast.warning(i18n.t('dictation.microphoneGone'), { id: 'dictation' }),
       onState(next) {
         if (next === 'idle') {
           running.current = undefined;
