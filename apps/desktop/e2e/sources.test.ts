@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { startOAuthMcpServer } from '@velto/test-kit/web/oauth-mcp-server';
-import { afterAll, expect, test, vi } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import type { ClientApi } from '../src/transport/client-api.ts';
 import {
   answerPermission,
@@ -57,8 +57,12 @@ test('a chat asks for a sign-in, and its card outlives a restart', async () => {
 test('the user signs in in the browser, and the agent reads the tracker', async () => {
   desktop.answer(call('tracker__list_issues'), { text: 'There is one issue.' });
   await button(desktop.page, 'Sign in with OAuth').click();
-  const consentPage = await vi.waitUntil(() => /http\S+/.exec(openedIn(desktop.home))?.[0]);
-  await fetch(await tracker.consent(consentPage));
+  const pages = () => openedIn(desktop.home).match(/http\S+/g) ?? [];
+  await expect.poll(pages).toHaveLength(1);
+  // The page was closed by mistake.
+  await button(desktop.page, 'Open the page again').click();
+  await expect.poll(pages).toHaveLength(2);
+  await fetch(await tracker.consent(pages()[1]!));
   await answerPermission(desktop.page, 'Allow');
   await answered('There is one issue.');
   await said(desktop.page, 'Tracker Connected').waitFor();

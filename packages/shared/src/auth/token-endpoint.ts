@@ -1,4 +1,4 @@
-import { say } from '../i18n/say.ts';
+import { EngineText, reasonOf, say } from '../i18n/say.ts';
 import { isRecord } from '../utils/is-record.ts';
 import { messageOf } from '../utils/message-of.ts';
 import { secretFetch } from '../utils/network/secret-fetch.ts';
@@ -44,6 +44,13 @@ export async function requestTokens(
     throw new Error(`${action} succeeded but no access_token returned`);
   }
   return parsed as TokenAnswer;
+}
+
+/** For the user, whose sign-in it was. The failure itself may begin with the same words. */
+export function whyNotRenewed(error: unknown): EngineText {
+  const { words, said } = reasonOf(error);
+  const reason = new EngineText(words.replace(/^Token refresh failed: /, ''), said);
+  return say('engine.signIn.notRenewedFor', { reason });
 }
 
 /** Nobody has answered, so nothing was refused: a sign-in is as good as it was. */

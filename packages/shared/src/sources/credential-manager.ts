@@ -8,7 +8,7 @@ import type {
   PreparedOAuthFlow,
 } from '../auth/oauth-flow.ts';
 import type { OAuthCallbacks } from '../auth/source-oauth/velto-oauth.ts';
-import { SignInServerUnreachable } from '../auth/token-endpoint.ts';
+import { SignInServerUnreachable, whyNotRenewed } from '../auth/token-endpoint.ts';
 import { getCredentialManager } from '../credentials/manager.ts';
 import type { CredentialId, StoredCredential } from '../credentials/types.ts';
 import { debug } from '../utils/debug.ts';
@@ -236,10 +236,7 @@ export class SourceCredentialManager {
     } catch (error) {
       if (isOvertaken()) return this.getToken(source);
       if (error instanceof SignInServerUnreachable) throw error;
-      const reason =
-        error instanceof IncompleteSignInError
-          ? reasonOf(error)
-          : say('engine.signIn.notRenewedFor', { reason: reasonOf(error) });
+      const reason = error instanceof IncompleteSignInError ? reasonOf(error) : whyNotRenewed(error);
       this.markSourceNeedsReauth(source, reason);
       return null;
     }

@@ -356,6 +356,7 @@ export class ClaudeAgent extends BaseAgent {
       actualError: logged ?? { errorType: '', message: text },
       capturedApiError: getLastApiError(this.sessionPath),
       userTurnHadAttachments: this.#lastTurnHadAttachments,
+      authType: this.config.authType,
     });
     return { type: 'typed_error', error };
   }

@@ -34,6 +34,15 @@ it.each([
   expect(mapClaudeSdkAssistantError('rate_limit', context).message).toMatch(message);
 });
 
+it.each([
+  ['Invalid API key · Fix external API key', 'api_key', 'invalid_api_key', false],
+  ['API Error: 403 Not in your country', 'api_key', 'invalid_api_key', true],
+  ['API Error: 401', 'oauth', 'expired_oauth_token', false],
+])('a refused sign-in speaks of a key only to who has one, and shows a reason: %s', (said, authType, code, shows) => {
+  const error = mapClaudeSdkAssistantError('authentication_failed', { ...logged(said), authType });
+  expect(error).toMatchObject({ code, isUnexplained: shows });
+});
+
 it('blames the internet connection for no server that does not run', () => {
   const { message } = mapClaudeSdkAssistantError('server_error', logged('Connection refused (ECONNREFUSED)'));
   expect(message).toMatch(/ensure the server is running/);

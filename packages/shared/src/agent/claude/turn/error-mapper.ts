@@ -24,6 +24,8 @@ export interface SdkErrorContext {
   capturedApiError?: StoredApiError;
   actualError?: ActualApiError;
   userTurnHadAttachments?: boolean;
+  /** How the connection signs in. */
+  authType?: string;
   providerType?: string;
   piAuthProvider?: string;
 }
@@ -215,18 +217,35 @@ const accountRefused: Mapping = (details, context) => ({
   canRetry: false,
 });
 
+const keyRefused: ErrorRecord = {
+  ...retryable(
+    'invalid_api_key',
+    say('engine.auth.title'),
+    say('engine.auth.unable'),
+    [say('engine.auth.checkKey'), say('engine.auth.notRevoked')],
+    1000,
+  ),
+  actions: [{ key: 's', label: say('engine.action.updateCredentials'), action: 'reauth' }, RETRY_ACTION],
+};
+
+/** There is no key that could be wrong. */
+const signInExpired = (details: Details): ErrorRecord => ({
+  code: 'expired_oauth_token',
+  ...ERROR_DEFINITIONS.expired_oauth_token,
+  details,
+});
+
+/** Only the server knows which country, or what unpaid bill, it refuses. A mere 401 tells no more than we do. */
+const hasReason = ({ actualError }: SdkErrorContext): boolean =>
+  /^API Error: 40[23]\b/.test(actualError?.message ?? '');
+
 const MAPPINGS: Record<string, Mapping> = {
-  authentication_failed: () => ({
-    ...retryable(
-      'invalid_api_key',
-      say('engine.auth.title'),
-      say('engine.auth.unable'),
-      [say('engine.auth.checkKey'), say('engine.auth.notRevoked')],
-      1000,
-    ),
-    actions: [{ key: 's', label: say('engine.action.updateCredentials'), action: 'reauth' }, RETRY_ACTION],
+  authentication_failed: (details, context) => ({
+    ...(context.authType === 'oauth' ? signInExpired(details) : keyRefused),
+    isUnexplained: hasReason(context),
   }),
   billing_error: (_details, context) => ({
+    isUnexplained: hasReason(context),
     code: 'billing_error',
     title: say('engine.billing.errorTitle'),
     message: vendorWords(context) ?? say('engine.billing.issue'),

@@ -55,6 +55,15 @@ test('a sign-in stays with the server that it was made for', async () => {
   expect(await signedIn().forStart()).toEqual({ piAuth: null, apiKey: '' });
 });
 
+test('of a refused sign-in its user is told once, and of the next one again', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ error_description: 'Revoked' }, { status: 400 }));
+  for (const refreshToken of ['first', 'first', 'second']) {
+    await store.setLlmOAuth(slug, { accessToken: 'old', refreshToken });
+    await signedIn().refresh();
+  }
+  expect(told).toEqual(Array(2).fill('Token refresh failed: 400 - Revoked'));
+});
+
 test('without a refresh token the user is asked to sign in', async () => {
   await store.setLlmOAuth(slug, { accessToken: 'old' });
   await signedIn().refresh();

@@ -1,5 +1,6 @@
-import { type EngineText, reasonOf, say } from '../../../i18n/say.ts';
+import { type EngineText, say } from '../../../i18n/say.ts';
 import { refreshChatGptTokens } from '../../../auth/chatgpt-oauth.ts';
+import { whyNotRenewed } from '../../../auth/token-endpoint.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
 import { debug } from '../../../utils/debug.ts';
 import type { BackendConfig, PiBackendRuntime } from '../../backend/types.ts';
@@ -10,6 +11,8 @@ const REFRESH_LIMIT_MS = 30_000;
 
 /** By connection, for all agents: a refresh token is good only once. */
 const runningRefreshes = new Map<string, Promise<void>>();
+/** By connection: the refresh token of which its user was told that it failed. Each refused message tries it again. */
+const toldOf = new Map<string, string>();
 
 const logged = (error: unknown) => {
   debug('[PiAgent] Reading a credential failed:', error);
@@ -93,15 +96,18 @@ export class PiCredentials {
 
   async #renew(): Promise<void> {
     const store = getCredentialManager();
+    let old: string | undefined;
     try {
-      const old = (await store.getLlmOAuth(this.#slug))?.refreshToken;
+      old = (await store.getLlmOAuth(this.#slug))?.refreshToken;
       if (!old) return this.#onAuthRequired(say('engine.signIn.notRenewable'));
       const tokens = await requestTokens(this.#runtime.piAuthProvider, old);
       // A sign-out or a new sign-in in the meantime stands.
       if ((await store.getLlmOAuth(this.#slug))?.refreshToken !== old) return;
       await store.renewLlmOAuth(this.#slug, { ...tokens, refreshToken: tokens.refreshToken || old });
     } catch (error) {
-      this.#onAuthRequired(say('engine.signIn.notRenewedFor', { reason: reasonOf(error) }));
+      if (old && toldOf.get(this.#slug) === old) return;
+      if (old) toldOf.set(this.#slug, old);
+      this.#onAuthRequired(whyNotRenewed(error));
     }
   }
 }

@@ -48,6 +48,10 @@ it.each([
   ['404: {"message":"The model `large` does not exist","code":"model_not_found"}', /model was not found/],
   ['404: {"message":"model \\"large3.2\\" not found, try pulling it first"}', /model was not found/],
   ['401: {"message":"Your account was flagged for potential abuse."}', /key was rejected/],
+  [
+    '400: {"message":"Your credit balance is too low. Visit our page."}',
+    /^Your credit balance is too low\. Visit our page\.$/,
+  ],
 ])('tells in the words of any other provider: %s', (text, message) => {
   expect(toErrorEvent(text)).toMatchObject({ error: { message: expect.stringMatching(message), originalError: text } });
 });
@@ -57,4 +61,11 @@ it('tells a password that the proxy refuses from the key of the provider', () =>
   expect(toErrorEvent(said)).toMatchObject({
     error: { code: 'proxy_error', message: expect.stringMatching(/proxy/i) },
   });
+});
+
+it.each([
+  ['oauth', 'expired_oauth_token'],
+  ['api_key', 'invalid_api_key'],
+])('speaks of a key only to who has one: %s', (authType, code) => {
+  expect(toErrorEvent('401: {"message":"Unauthorized"}', authType)).toMatchObject({ error: { code } });
 });

@@ -9,6 +9,7 @@ import {
   type ErrorDraft,
   type TypedError,
 } from '../../errors.ts';
+import { ERROR_DEFINITIONS } from '../../errors/definitions.ts';
 import { isProxyLogin } from '../../errors/proxy-page.ts';
 import { CONTEXT_FULL, DECLINED } from '../../errors/refusals.ts';
 
@@ -34,6 +35,12 @@ const INVALID_KEY: ErrorDraft = {
   canRetry: false,
 };
 
+/** There is no key, and its user only has to sign in again. */
+const SIGNED_OUT: ErrorDraft = { code: 'expired_oauth_token', ...ERROR_DEFINITIONS.expired_oauth_token };
+
+/** Many providers tell it like any other refused request. */
+const UNPAID: ErrorDraft = { code: 'billing_error', ...ERROR_DEFINITIONS.billing_error };
+
 /** Whole words and numbers: "generate" is no rate limit, and "140100 tokens" no refused key. */
 const ROWS: [RegExp, ErrorDraft][] = [
   [
@@ -41,6 +48,7 @@ const ROWS: [RegExp, ErrorDraft][] = [
     DECLINED,
   ],
   [/api key|unauthorized|\b401\b|authentication|provider is not configured/i, INVALID_KEY],
+  [/credit balance|insufficient (?:balance|credit|funds)|out of credits/i, UNPAID],
   [
     /(?<![a-z])rate|\b429\b|^throttling/i,
     retryable('rate_limited', say('engine.rateLimited.title'), say('engine.rateLimit.message'), 5000),
@@ -67,10 +75,12 @@ const beforePage = (text: string): string => text.split(/<(?:!doctype|html)/i, 1
 export const isRefusedRequest = (text: string): boolean => /^[^\d{]*4(?!08|09|25|29)\d\d\b/.test(text);
 
 export function parsePiError(text: string, authType?: string): TypedError {
-  const [, row] = ROWS.find(([pattern]) => pattern.test(beforePage(text))) ?? [];
+  const [, found] = ROWS.find(([pattern]) => pattern.test(beforePage(text))) ?? [];
+  const row = found === INVALID_KEY && authType === 'oauth' ? SIGNED_OUT : found;
   // "Proxy Authentication Required" says nothing of the provider's key.
   if (!row || isProxyLogin(beforePage(text).toLowerCase())) return parseError(new Error(text));
-  const message = (row.code === 'network_error' && describeUnreachable(text)) || row.message;
+  const told = row === UNPAID ? extractProviderMessage(text) : undefined;
+  const message = (row.code === 'network_error' && describeUnreachable(text)) || (told ? quote(told) : row.message);
   return tell({ ...row, message, canRetry: row.canRetry || authType === 'oauth', originalError: text });
 }
 

@@ -101,17 +101,19 @@ function Frame({ title, description, children }: { title: string; description?: 
 function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId: string; onCancel: () => void }) {
   const { t } = useTranslation();
   const [isSigningIn, setSigningIn] = useState(false);
+  const isCancelled = useRef(false);
   const { authRequestId, authSourceSlug: sourceSlug, authSourceName: name, authRequestType = 'oauth' } = message;
   const provider = PROVIDERS[authRequestType];
 
   const title = provider ? t('auth.titleSignIn', { name, provider }) : `${name} OAuth`;
 
+  const openPage = () => desktopApi().performOAuth({ sourceSlug: sourceSlug!, sessionId, authRequestId });
   const signIn = async () => {
     if (!authRequestId || !sourceSlug) return;
     setSigningIn(true);
     try {
-      const result = await desktopApi().performOAuth({ sourceSlug, sessionId, authRequestId });
-      if (!result.success)
+      const result = await openPage();
+      if (!result.success && !isCancelled.current)
         toast.error(t('auth.signInFailed'), { description: describeFailure(result) ?? t('auth.signInNotStarted') });
     } catch (failure) {
       toast.error(t('auth.signInFailed'), { description: describeFailure(failure) ?? t('auth.browserNotOpened') });
@@ -120,6 +122,10 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
     }
   };
 
+  const cancel = () => {
+    isCancelled.current = true;
+    onCancel();
+  };
   if (isSigningIn) {
     return (
       <Frame title={t('auth.signingIn', { name })}>
@@ -127,6 +133,15 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
           <Spinner />
           {t('auth.completeInBrowser')}
         </p>
+        {/* Nobody tells us of a page that was closed. The first attempt ends as this one does. */}
+        <div className="mt-3 flex gap-2">
+          <Button size="sm" variant="outline" onClick={() => void openPage()}>
+            {t('onboarding.credentials.startAgain')}
+          </Button>
+          <Button size="sm" variant="ghost" onClick={cancel}>
+            {t('common.cancel')}
+          </Button>
+        </div>
       </Frame>
     );
   }
@@ -137,7 +152,7 @@ function SignIn({ message, sessionId, onCancel }: { message: Message; sessionId:
         <Button size="sm" data-tutorial="oauth-sign-in-button" onClick={() => void signIn()}>
           {t('auth.signInWith', { provider: provider ?? 'OAuth' })}
         </Button>
-        <Button size="sm" variant="ghost" onClick={onCancel}>
+        <Button size="sm" variant="ghost" onClick={cancel}>
           {t('common.cancel')}
         </Button>
       </div>
