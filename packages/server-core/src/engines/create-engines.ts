@@ -7,6 +7,7 @@ import { createSessionParts } from '../sessions/agents/session-parts.ts';
 import { runPrompt, PromptSessions } from '../sessions/automations/prompt-runs.ts';
 import { createGround } from '../sessions/ground.ts';
 import { SessionLifecycle } from '../sessions/lifecycle/lifecycle.ts';
+import { Safekeeping } from '../sessions/lifecycle/safekeeping.ts';
 import { spawnSession } from '../sessions/lifecycle/spawn-session.ts';
 import { WorkspaceWatch } from '../sessions/lifecycle/workspace-watch.ts';
 import { createRecords } from '../sessions/records/records.ts';
@@ -28,12 +29,13 @@ export function createEngines({ createAgent, viewerUrl }: SessionManagerOptions,
   const turns = createSessionTurns(createSessionParts(createRecords(createGround()), createAgent));
   const titles = new SessionTitles(turns);
   const sharing = new SessionSharing(turns, viewerUrl);
-  const lifecycle = new SessionLifecycle({ ...turns, sharing });
+  const safekeeping = new Safekeeping();
+  const lifecycle = new SessionLifecycle({ ...turns, sharing, safekeeping });
   const watch = new WorkspaceWatch({ ...turns, lifecycle });
   const prompts = new PromptSessions({ ...turns, lifecycle });
   const runs = new WorkspaceRuns({ ...turns, watch }, host);
   const air = new AirEngine(host, turns.events);
-  const engines = { ...turns, titles, sharing, lifecycle, watch, prompts, runs, air };
+  const engines = { ...turns, titles, sharing, safekeeping, lifecycle, watch, prompts, runs, air };
 
   const { signals } = turns;
   signals.on('sessionChanged', (session) => watch.sessionFileChanged(session));

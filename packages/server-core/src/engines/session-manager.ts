@@ -89,6 +89,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
       await migrateLegacyCredentials();
       // Secrets that stay shared can be used as they are, and the next start tries again.
       await separateSecrets().catch((error: unknown) => sessionLogger().error('Secrets stay shared:', error));
+      await this.engine.safekeeping.open(getWorkspaces());
       noteFolders();
     } catch (error) {
       this.#initGate.markFailed(error);
@@ -127,9 +128,9 @@ export class SessionManager extends SessionCommands implements SessionHost {
   cleanup(): void {
     this.engine.runs.dispose();
     this.engine.automations.dispose();
-    const { watch, agents, events, permissions, history } = this.engine;
+    const { watch, agents, events, permissions, history, safekeeping } = this.engine;
     agents.stopWatch();
-    for (const concern of [watch, events, permissions, history]) concern.dispose();
+    for (const concern of [watch, events, permissions, history, safekeeping]) concern.dispose();
   }
 
   async stopAgents(): Promise<void> {
@@ -160,6 +161,7 @@ export class SessionManager extends SessionCommands implements SessionHost {
   openWorkspace(workspace: Workspace): void {
     this.setupConfigWatcher(workspace.rootPath, workspace.id);
     this.engine.lifecycle.loadNewWorkspace(workspace);
+    void this.engine.safekeeping.open([workspace]);
   }
 
   /** Before a workspace is opened where its folder was moved to. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, realpathSync, rmSync, statSync } from 'node:fs';
+import { existsSync, realpathSync, statSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { isPathSegment } from '@velto/core/path-segment';
@@ -110,7 +111,7 @@ export async function removeWorkspace(workspaceId: string): Promise<boolean> {
   for (const name of [removed.id, nameOfSecrets(removed)]) {
     await getCredentialManager().deleteWorkspaceCredentials(name);
   }
-  deleteWorkspaceData(workspaceId);
+  await deleteWorkspaceData(workspaceId);
   forgetSoundBelow(removed.rootPath);
   return true;
 }
@@ -301,12 +302,13 @@ export async function separateSecrets(): Promise<void> {
   }
 }
 
-function deleteWorkspaceData(workspaceId: string): void {
+async function deleteWorkspaceData(workspaceId: string): Promise<void> {
   const path = getWorkspaceDataPath(workspaceId);
   // With the default folders, a workspace whose folder is named like the id lies at this very path.
   if (!isPathSegment(workspaceId) || isValidWorkspace(path)) return;
   try {
-    rmSync(path, { recursive: true, force: true });
+    // Second names of thousands of chats may lie there.
+    await rm(path, { recursive: true, force: true });
   } catch (error) {
     console.error(`[storage] Failed to delete workspace data directory: ${path}`, error);
   }

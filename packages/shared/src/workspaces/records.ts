@@ -75,6 +75,9 @@ export type RecordKind = keyof typeof KINDS;
 /** The folder that holds a folder for each record of the kind. */
 export const getRecordsPath = (root: string, kind: RecordKind): string => folderOf(root, KINDS[kind].folder);
 
+export const kindIn = (folder: string): RecordKind | undefined =>
+  (Object.keys(KINDS) as RecordKind[]).find((kind) => KINDS[kind].folder === folder);
+
 /** Whether only we give such a name to a folder. */
 export const isOwnName = (kind: RecordKind, name: string): boolean =>
   (KINDS[kind] as Kind).ownNames?.test(name) ?? false;

@@ -26,8 +26,8 @@ import { forgetSessionDeletion } from '@velto/shared/sessions/writing/deleted-se
 import { isWorkspaceAway, requireWorkspacePresent } from '@velto/shared/utils/disk/workspace-presence';
 import { messageOf } from '@velto/shared/utils/message-of';
 import { normalizePath } from '@velto/shared/utils/paths';
-import { isElsewhereInGit } from '@velto/shared/workspaces/branches';
 import { loadWorkspaceConfig } from '@velto/shared/workspaces/config';
+import { findElsewhereInGit } from '@velto/shared/workspaces/git-answers';
 import { getWorkspaceSessionsPath } from '@velto/shared/workspaces/paths';
 import { isValidWorkingDirectory } from '../../domain/path-validation.ts';
 import { hangUpShellJobs } from '../background/shell-jobs.ts';
@@ -44,8 +44,9 @@ import { settleCutOff } from '../turns/interruptions.ts';
 import type { SessionTurns } from '../turns/session-turns.ts';
 import { settleSteering } from '../turns/waiting-messages.ts';
 import type { ManagedSession, QueuedSend } from '../types.ts';
+import type { Safekeeping } from './safekeeping.ts';
 
-type Engine = SessionTurns & { sharing: SessionSharing };
+type Engine = SessionTurns & { sharing: SessionSharing; safekeeping: Safekeeping };
 
 const ABORT_GRACE_MS = 100;
 const WIPE_MS = 10_000;
@@ -148,6 +149,7 @@ export class SessionLifecycle {
     const isSavedAnew = Date.now() - (this.#wipedAt.get(rootPath) ?? 0) < WIPE_MS;
     if (isThere || isDeleted || isProcessing || isSavedAnew) return;
     if (!existsSync(getWorkspaceSessionsPath(rootPath))) return this.#saveAnew(rootPath);
+    if (this.#engine.safekeeping.isEmptied(workspace.id)) return;
     forgetMaking(workspace.rootPath, id);
     this.#engine.signals.raise('sessionDeleting', session);
     await this.#forget(session, 'session deleted elsewhere');
@@ -162,7 +164,7 @@ export class SessionLifecycle {
     const known = ofWorkspace.filter(({ messagesLoaded }) => messagesLoaded);
     const files = known.map(({ id }) => normalizePath(relative(rootPath, getSessionFilePath(rootPath, id))));
     // Out of a stash of all files, git could not bring them back over ours.
-    if (!files[0] || (await isElsewhereInGit(rootPath, files[0]))) return;
+    if ((await findElsewhereInGit(rootPath, files.slice(0, 1))).size > 0) return;
     for (const session of known) this.#engine.history.persist(session);
   }
 
@@ -264,6 +266,7 @@ export class SessionLifecycle {
    */
   async closeWorkspace(workspaceId: string): Promise<void> {
     await this.#closeSessions(workspaceId);
+    await this.#engine.safekeeping.forget(workspaceId);
     this.#engine.readState.forgetWorkspace(workspaceId);
     this.#engine.readState.announce();
   }

@@ -2,6 +2,7 @@ import { closeSync, fsync, openSync, read, renameSync, rmSync, writeFile } from 
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { cutText } from '../../utils/cut-text.ts';
+import { noteSavedFile } from '../../utils/disk/file-changes.ts';
 import { canRenameLater } from '../../utils/disk/files.ts';
 
 /**
@@ -29,6 +30,7 @@ export async function replaceFile(path: string, content: Content, isWanted: () =
     await writeFlushed(temporary, content);
     if (isWanted()) {
       await renameOver(temporary, path);
+      noteSavedFile(path);
       return true;
     }
     return false;

@@ -16,6 +16,7 @@ import { open } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { createKeyedMutex } from '../keyed-mutex.ts';
+import { noteSavedFile } from './file-changes.ts';
 import { noteRead } from './read-in-step.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { unwritten } from './unwritten.ts';
@@ -101,6 +102,7 @@ function replaceSync(
   try {
     write(temporary, content, mode, isFlushed);
     renameOver(temporary, target);
+    noteSavedFile(path);
     return target;
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -132,7 +134,10 @@ export function atomicWriteFile(
       } finally {
         await file.close();
       }
-      onFlushed(() => renameOver(temporary, target));
+      onFlushed(() => {
+        renameOver(temporary, target);
+        noteSavedFile(path);
+      });
     } finally {
       rmSync(temporary, { force: true });
     }

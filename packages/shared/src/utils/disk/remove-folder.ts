@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, lstatSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { EngineError, reasonOf, say } from '../../i18n/say.ts';
 import { createPauses } from '../pauses.ts';
+import { noteRemoved } from './file-changes.ts';
 import { namesIn } from './names-in.ts';
 import { finishBeforeEnd } from './unfinished-work.ts';
 import { describeAway, isWorkspaceAway } from './workspace-presence.ts';
@@ -47,6 +48,7 @@ function* removeInSteps({ root, folder, mainFile, isPart = () => true }: Removal
     for (const name of parts) yield* removeAll(join(folder, name));
     if (names.every((name) => name === mainFile || parts.includes(name))) rmSync(folder, REMOVAL);
     else rmSync(join(folder, mainFile), REMOVAL);
+    noteRemoved(folder);
   } catch (cause) {
     throw new EngineError(say('engine.folder.notDeleted', { path: folder, reason: reasonOf(cause) }), { cause });
   }

@@ -1,0 +1,243 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { join, sep } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { attempt } from '@velto/core/attempt';
+import { createLogger } from '../../utils/debug.ts';
+import { readTextFile } from '../../utils/disk/files.ts';
+import { findGitFolder } from '../../utils/disk/git-folder.ts';
+import { noteWorkspaceFolder } from '../../utils/disk/workspace-presence.ts';
+import { createPauses } from '../../utils/pauses.ts';
+import { isInRepository } from '../branches.ts';
+import { describeRepository, findElsewhereInGit, isDescribedBy } from '../git-answers.ts';
+import { hideOwnSettings } from '../git-ignore.ts';
+import { getWorkspaceSessionsPath } from '../paths.ts';
+import { OWN_FOLDER } from '../places.ts';
+import { isOwnEntry, isPartOurs, listParts, partOf } from './own-parts.ts';
+import { canLink, filesBelow, isInStep, linkBelow, linkNew } from './second-names.ts';
+
+const log = createLogger('kept-files');
+
+/** Only a clean-up removes it. By its ending, the ignore files of older versions hide it too. */
+const MARK = `${OWN_FOLDER}/kept.jsonl`;
+const MARK_TEXT = '{"note":"While this file is here, nothing has cleaned this workspace up."}\n';
+const REPOSITORY = 'repository.txt';
+
+const REST_MS = 20;
+const FOLLOW_AFTER_MS = 2000;
+/** A chat's folder can hold a whole project. */
+const MAX_SHARE_OF_TIME = 0.05;
+/** Deleting one folder after the other, a clean-up may not yet have come to all of ours. */
+const LONGEST_CLEAN_UP_MS = 120_000;
+/** It takes less for the chats alone. */
+const CHATS_GO_MS = 10_000;
+/** While a stash has the files. */
+const ASK_AGAIN_MS = 15_000;
+
+/** Git has none of what it ignores. */
+const mayBeInGit = (path: string): boolean =>
+  !path.startsWith(OWN_FOLDER) && !/^(?:sessions|canvases)\/|\/runs\//.test(path);
+
+/** For work that nobody waits for: it leaves most of the time to others. */
+function createRests(): () => Promise<void> | undefined {
+  let restAt = 0;
+  const rest = async () => {
+    await wait(REST_MS, undefined, { ref: false });
+    restAt = performance.now() + REST_MS / 4;
+  };
+  return () => (performance.now() > restAt ? rest() : undefined);
+}
+
+/**
+ * Second names of all that a clean-up of the repository would take from a workspace. They cost no space, and a file
+ * stays while it has one.
+ */
+export class KeptFiles {
+  readonly #root: string;
+  readonly #dataFolder: string;
+  #folder: string | undefined;
+  readonly #changed = new Set<string>();
+  #timer: NodeJS.Timeout | undefined;
+  #pauseMs = FOLLOW_AFTER_MS;
+  #unsureUntil = 0;
+  #askAgainAt = 0;
+
+  /** The data folder is the application's own for this workspace. */
+  constructor(root: string, dataFolder: string) {
+    this.#root = root;
+    this.#dataFolder = dataFolder;
+    this.#folder = this.#places().find((place) => existsSync(join(place, MARK)));
+  }
+
+  /** A file has names on one drive only. */
+  #places(): string[] {
+    const gitFolder = isInRepository(this.#root) && findGitFolder(this.#root);
+    return [join(this.#dataFolder, 'kept'), ...(gitFolder ? [join(gitFolder, 'velto-kept')] : [])];
+  }
+
+  /** Whether a clean-up has been here. Nobody else deletes the mark, or all chats at once. */
+  get isEmptied(): boolean {
+    const isGone = () => !existsSync(join(this.#root, MARK)) || !existsSync(getWorkspaceSessionsPath(this.#root));
+    return this.#folder !== undefined && existsSync(this.#root) && isGone();
+  }
+
+  /** Brings all second names in step with what is there. */
+  async followAll(): Promise<void> {
+    const isUsed = isInRepository(this.#root) && existsSync(getWorkspaceSessionsPath(this.#root));
+    if (!isUsed || (this.isEmptied && !(await this.#isReplaced()))) return;
+    this.#folder = this.#begin() ?? this.#folder;
+    if (!this.#folder) return;
+    const pause = createRests();
+    const parts = new Set(listParts(this.#root));
+    for (const part of parts) {
+      await pause();
+      if (!this.#folder) return;
+      if (isInStep(join(this.#root, part), join(this.#folder, part)) || !isPartOurs(this.#root, part)) continue;
+      for (const _step of this.#follow(part)) await pause();
+    }
+    writeFileSync(join(this.#folder, REPOSITORY), (await describeRepository(this.#root)).join('\n'));
+    await this.#forget([...listParts(this.#folder)].filter((part) => !parts.has(part)));
+  }
+
+  #begin(): string | undefined {
+    const mark = join(this.#root, MARK);
+    hideOwnSettings(this.#root);
+    if (!existsSync(mark)) writeFileSync(mark, MARK_TEXT);
+    const places = this.#places();
+    const usable = places.find((place) => canLink(mark, join(place, MARK)));
+    // From when the workspace lay on another drive.
+    for (const place of places) if (usable && place !== usable) rmSync(place, { recursive: true, force: true });
+    return usable;
+  }
+
+  /** What somebody else has deleted. During a clean-up it would look the same. */
+  async #forget(gone: readonly string[]): Promise<void> {
+    if (gone.length === 0) return;
+    await wait(CHATS_GO_MS, undefined, { ref: false });
+    for (const part of gone) if (this.#folder && !this.isEmptied) this.#drop(part);
+  }
+
+  #drop(part: string): void {
+    if (!existsSync(join(this.#root, part))) rmSync(join(this.#folder!, part), { recursive: true, force: true });
+  }
+
+  noteSaved(path: string): void {
+    const part = this.#partOf(path);
+    if (!part) return;
+    this.#changed.add(part);
+    this.#goOn();
+  }
+
+  #goOn(): void {
+    if (this.#changed.size > 0) this.#timer ??= setTimeout(() => void this.#followChanged(), this.#pauseMs).unref();
+  }
+
+  /** At once: what the user deletes must never come back. */
+  noteRemoved(path: string): void {
+    const part = this.#partOf(path);
+    if (part) this.#drop(part);
+    // Of some records, the user's own files stay.
+    this.noteSaved(path);
+  }
+
+  #partOf = (path: string): string | undefined =>
+    this.#folder && path.startsWith(this.#root + sep) ? partOf(this.#root, path) : undefined;
+
+  async #followChanged(): Promise<void> {
+    const start = performance.now();
+    const pause = createPauses();
+    for (const _step of this.#stepsOfChanged()) await pause();
+    this.#pauseMs = Math.max(FOLLOW_AFTER_MS, (performance.now() - start) / MAX_SHARE_OF_TIME);
+    this.#timer = undefined;
+    this.#goOn();
+  }
+
+  *#stepsOfChanged(): Generator<void> {
+    for (const part of this.#changed) {
+      if (this.isEmptied) return;
+      this.#changed.delete(part);
+      if (isPartOurs(this.#root, part)) yield* this.#follow(part);
+    }
+  }
+
+  *#follow(part: string): Generator<void> {
+    try {
+      const isOwn = (name: string) => isOwnEntry(part, name);
+      // A clean-up that comes to the part in this moment must not count as the user's own change.
+      const isSettled = Date.now() >= this.#unsureUntil;
+      yield* linkBelow(join(this.#root, part), join(this.#folder!, part), isSettled, isOwn);
+    } catch (error) {
+      log.warn(`${part} has no second name:`, error);
+    }
+  }
+
+  /** Once a clean-up has been here, all that nobody deleted in the application. */
+  async bringBack(): Promise<void> {
+    const folder = this.#folder;
+    const now = Date.now();
+    if (!folder || now < this.#askAgainAt) return;
+    if (this.isEmptied) {
+      this.#askAgainAt = now + ASK_AGAIN_MS;
+      // Git could not bring them back out of a stash over ours.
+      if (!(await this.#isSame(folder)) || (await findElsewhereInGit(this.#root, [MARK])).size > 0) return;
+      this.#askAgainAt = 0;
+      this.#unsureUntil = now + LONGEST_CLEAN_UP_MS;
+    }
+    if (now < this.#unsureUntil) await this.#linkBack(folder);
+  }
+
+  async #linkBack(folder: string): Promise<void> {
+    const missing = await this.#findMissing(folder);
+    if (missing.length === 0) return;
+    const elsewhere = await findElsewhereInGit(this.#root, missing.filter(mayBeInGit));
+    const pause = createPauses();
+    for (const path of missing) {
+      await pause();
+      if (!elsewhere.has(path)) attempt(() => linkNew(join(folder, path), join(this.#root, path)));
+    }
+    noteWorkspaceFolder(this.#root);
+    log.info(`What a clean-up took is back in ${this.#root}`);
+  }
+
+  /** Whether this is the repository that it was, or another clone of it. Undefined while nobody can say. */
+  async #isSame(folder: string): Promise<boolean | undefined> {
+    const description = readTextFile(join(folder, REPOSITORY))?.split('\n').filter(Boolean) ?? [];
+    const gitFolder = isInRepository(this.#root) && findGitFolder(this.#root);
+    if (!gitFolder) return undefined;
+    // A new clone has its index last.
+    return description.length === 0 || existsSync(join(gitFolder, 'index'))
+      ? isDescribedBy(this.#root, description)
+      : undefined;
+  }
+
+  /** Somebody works on another project in the place. */
+  async #isReplaced(): Promise<boolean> {
+    const isReplaced = (await this.#isSame(this.#folder!)) === false;
+    if (isReplaced) await this.remove();
+    return isReplaced;
+  }
+
+  async #findMissing(folder: string): Promise<string[]> {
+    const pause = createPauses();
+    const missing: string[] = [];
+    for (const path of filesBelow(folder)) {
+      await pause();
+      if (path !== REPOSITORY && !existsSync(join(this.#root, path))) missing.push(path);
+    }
+    return missing;
+  }
+
+  /** For a workspace that is taken off the list. */
+  async remove(): Promise<void> {
+    const folder = this.#folder;
+    this.#folder = undefined;
+    if (folder) await rm(folder, { recursive: true, force: true });
+  }
+
+  /** With the process, the last changes have to be followed at once. */
+  dispose(): void {
+    clearTimeout(this.#timer);
+    Array.from(this.#stepsOfChanged());
+    this.#folder = undefined;
+  }
+}
