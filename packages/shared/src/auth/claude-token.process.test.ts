@@ -9,7 +9,7 @@ import { resolveAuthEnvVars } from '../config/llm/auth-env.ts';
 import { migrateLegacyCredentials } from '../config/llm/migrations.ts';
 import { CredentialManager, getCredentialManager } from '../credentials/manager.ts';
 import { SecureStorageBackend } from '../credentials/secure-storage.ts';
-import { getValidClaudeOAuthToken } from './claude-token.ts';
+import { getValidClaudeOAuthToken, noteRefusedClaudeToken } from './claude-token.ts';
 
 let auth: FakeAuthServer;
 let home: TestHome;
@@ -47,6 +47,15 @@ test('hands out a stored token without asking the provider', async () => {
   await storeSignIn('claude-max', { accessToken: 'expired', expiresAt: Date.now() - HOUR });
   expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: null });
   expect(auth.requests).toHaveLength(0);
+});
+
+test('renews a token that was refused before its time, and keeps one that it cannot renew', async () => {
+  const expiresAt = Date.now() + HOUR;
+  for (const accessToken of ['taken-back', 'only-one']) noteRefusedClaudeToken(accessToken);
+  await storeSignIn('claude-max', { accessToken: 'taken-back', refreshToken: auth.issueRefreshToken(), expiresAt });
+  expect((await getValidClaudeOAuthToken('claude-max')).accessToken).toMatch(/^access-/);
+  await storeSignIn('claude-max', { accessToken: 'only-one', expiresAt });
+  expect(await getValidClaudeOAuthToken('claude-max')).toEqual({ accessToken: 'only-one' });
 });
 
 test('two processes and fifty calls cause one refresh, and nobody is signed out', async () => {

@@ -45,8 +45,15 @@ const NO_TOKEN: ClaudeTokenResult = { accessToken: null };
 export const isTokenExpired = (expiresAt?: number): boolean =>
   expiresAt !== undefined && Date.now() > expiresAt - EXPIRY_MARGIN_MS;
 
-const usableToken = (signIn: SignIn | null): string | null =>
-  signIn?.accessToken && !isTokenExpired(signIn.expiresAt) ? signIn.accessToken : null;
+/** Access tokens that the provider has refused before their time was over. */
+const refused = new Set<string>();
+export const noteRefusedClaudeToken = (accessToken: string): void => void refused.add(accessToken);
+
+const usableToken = (signIn: SignIn | null): string | null => {
+  if (!signIn?.accessToken || isTokenExpired(signIn.expiresAt)) return null;
+  // One that can't be renewed is tried again: the refusal may have passed.
+  return signIn.refreshToken && refused.has(signIn.accessToken) ? null : signIn.accessToken;
+};
 
 /** The sign-in that a connection uses: its own record, or the shared one where that tells more about the same. */
 async function readSignIn(manager: CredentialManager, connectionSlug: string): Promise<SignIn | null> {

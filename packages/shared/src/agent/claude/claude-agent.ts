@@ -351,6 +351,7 @@ export class ClaudeAgent extends BaseAgent {
   }
 
   async #mapSDKError(kind: string, text: string): Promise<AgentEvent> {
+    if (kind === 'authentication_failed') this.#auth.noteRefused();
     const logged = await parseApiErrorFromDebugLog(this.#conversation.sessionId);
     const error = mapClaudeSdkAssistantError(kind, {
       actualError: logged ?? { errorType: '', message: text },

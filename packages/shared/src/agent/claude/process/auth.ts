@@ -1,5 +1,5 @@
 import { say } from '../../../i18n/say.ts';
-import { getValidClaudeOAuthToken } from '../../../auth/claude-token.ts';
+import { getValidClaudeOAuthToken, noteRefusedClaudeToken } from '../../../auth/claude-token.ts';
 import { CLAUDE_ROUTING_ENV_KEYS, resolveAuthEnvVars, withCredentials } from '../../../config/llm/auth-env.ts';
 import { getLlmConnection } from '../../../config/llm/llm-connection-store.ts';
 import { getCredentialManager } from '../../../credentials/manager.ts';
@@ -71,6 +71,12 @@ export class ClaudeAuth {
   /** A sign-in's token lives for hours, a session for days. */
   async refresh(): Promise<void> {
     if (this.#expires) await this.resolve();
+  }
+
+  /** The next agent of the connection gets a new token, where there is one to be had. */
+  noteRefused(): void {
+    const token = this.#variables?.CLAUDE_CODE_OAUTH_TOKEN;
+    if (this.#expires && token) noteRefusedClaudeToken(token);
   }
 
   /** Puts the credentials into a whole environment and takes out what belongs to others. */
