@@ -4,6 +4,7 @@ import { basename, extname, join } from 'node:path';
 import { isPathSegment } from '@velto/core/path-segment';
 import { debug } from '../utils/debug.ts';
 import { readEntries } from '../utils/disk/entries.ts';
+import { noteRemoved, noteSavedFile } from '../utils/disk/file-changes.ts';
 import { shortenFileName, toPortableName } from '../utils/disk/file-name.ts';
 import { getMimeType } from '../utils/disk/files.ts';
 import { isWorkspaceAway } from '../utils/disk/workspace-presence.ts';
@@ -42,6 +43,7 @@ export function deleteProjectAsset(root: string, slug: string, filename: string)
   if (!projectExists(root, slug) || !existsSync(path)) return;
   try {
     rmSync(path);
+    noteRemoved(path);
   } catch (error) {
     debug('[deleteProjectAsset] Failed to delete asset:', error);
     throw error;
@@ -68,6 +70,7 @@ export async function writeAsset(path: string, input: UploadProjectAssetInput): 
   writeFileSync(path, '', { flag: 'wx' });
   try {
     await fillAsset(path, input);
+    noteSavedFile(path);
   } catch (error) {
     await rm(path, { force: true });
     throw error;

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, realpathSync, rmdirSync, rmSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { readEntries } from '../../utils/disk/entries.ts';
+import { noteRemoved } from '../../utils/disk/file-changes.ts';
 import { makeFolder } from '../../utils/disk/make-folder.ts';
 import {
   describeAsset,
@@ -77,6 +78,7 @@ export function deleteCanvasAsset(root: string, canvasId: string, relativePath: 
   const path = findInside(assets, relativePath, 'asset');
   if (!path || isRecordForeign(root, 'canvas', canvasId)) return;
   rmSync(path);
+  noteRemoved(path);
   for (let folder = dirname(path); folder !== assets && readdirSync(folder).length === 0; folder = dirname(folder)) {
     rmdirSync(folder);
   }
@@ -84,5 +86,7 @@ export function deleteCanvasAsset(root: string, canvasId: string, relativePath: 
 
 export function deleteCanvasAssetFolder(root: string, canvasId: string, relativePath: string): void {
   const path = findInside(assetsOf(root, canvasId), relativePath, 'folder');
-  if (path && !isRecordForeign(root, 'canvas', canvasId)) rmSync(path, { recursive: true });
+  if (!path || isRecordForeign(root, 'canvas', canvasId)) return;
+  rmSync(path, { recursive: true });
+  noteRemoved(path);
 }

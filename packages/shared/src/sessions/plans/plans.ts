@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } fr
 import { basename, join } from 'node:path';
 import { attempt } from '@velto/core/attempt';
 import { isPathSegment } from '@velto/core/path-segment';
+import { noteRemoved } from '../../utils/disk/file-changes.ts';
 import { atomicWriteFileSync } from '../../utils/disk/files.ts';
 import { getSessionPlansPath, mayHoldPlans } from '../paths.ts';
 import { formatPlanAsMarkdown, parsePlanFromMarkdown } from './plan-markdown.ts';
@@ -70,6 +71,7 @@ export function deletePlanFile(root: string, sessionId: string, fileName: string
   const path = isPathSegment(fileName) && planPath(getSessionPlansPath(root, sessionId), fileName);
   if (!path || !existsSync(path)) return false;
   rmSync(path);
+  noteRemoved(path);
   return true;
 }
 

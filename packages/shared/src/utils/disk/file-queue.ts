@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { makeFolder } from './make-folder.ts';
 import { isAwaited, noteWrite } from './awaited-writes.ts';
+import { noteRemoved } from './file-changes.ts';
 import { createFile, stampOfFile } from './files.ts';
 import { namesIn } from './names-in.ts';
 import { noteRead, noteSaved, readInStep } from './read-in-step.ts';
@@ -82,8 +83,10 @@ export class FileQueue {
       await condition;
       batch.isWriting = true;
       for (const [path, change] of changes) {
-        if (change.text === null) await rm(path, { force: true });
-        else await saveOver(path, change.text, change.origin);
+        if (change.text === null) {
+          await rm(path, { force: true });
+          noteRemoved(path);
+        } else await saveOver(path, change.text, change.origin);
         forget(path, change);
       }
     } finally {

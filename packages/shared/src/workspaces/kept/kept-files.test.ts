@@ -79,6 +79,9 @@ it.each<[string, () => void]>([
   await open().bringBack();
   expect(left()).toEqual(Object.keys(OURS));
   expect(statSync(join(root, CHAT, 'session.jsonl')).ino).toBe(ino);
+  // Cut off before it, the next start goes on.
+  const times = [...Object.keys(OURS), '.velto-workspace/kept.jsonl'].map((path) => statSync(join(root, path)).ctimeMs);
+  expect(times.at(-1)).toBe(Math.max(...times));
   expect(git('status', '--short', '--', 'sessions', '.velto-workspace', 'canvases').toString()).toBe('');
 });
 
@@ -111,9 +114,11 @@ it('follows what is saved and deleted, and puts nothing over what is there', asy
   rmSync(path);
   writeFileSync(path, 'newer');
   kept.noteSaved(path);
-  const source = join(root, 'sources/weather');
-  rmSync(source, { recursive: true });
-  kept.noteRemoved(source);
+  // In that of the connector, the user keeps a file of their own.
+  write({ 'sources/weather/notes.txt': 'Mine' });
+  const removed = ['sources/weather/config.json', 'canvases/0123456789abcdef'].map((name) => join(root, name));
+  for (const name of removed) rmSync(name, { recursive: true });
+  for (const name of [dirname(removed[0]!), removed[1]!]) kept.noteRemoved(name);
   kept.dispose();
   git('clean', '-fdxq');
   write({ 'labels/config.json': 'made since' });
@@ -122,5 +127,5 @@ it('follows what is saved and deleted, and puts nothing over what is there', asy
     'newer',
     'made since',
   ]);
-  expect(existsSync(source)).toBe(false);
+  expect(removed.filter((name) => existsSync(name))).toEqual([]);
 });

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join, sep } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { createLogger } from '../../utils/debug.ts';
@@ -86,17 +86,20 @@ export class KeptFiles {
     const isUsed = isInRepository(this.#root) && existsSync(getWorkspaceSessionsPath(this.#root));
     if (!isUsed || (this.isEmptied && !(await this.#isReplaced()))) return;
     this.#folder = this.#begin() ?? this.#folder;
-    if (!this.#folder) return;
+    const folder = this.#folder;
+    if (!folder) return;
     const pause = createRests();
     const parts = new Set(listParts(this.#root));
     for (const part of parts) {
       await pause();
       if (!this.#folder) return;
-      if (isInStep(join(this.#root, part), join(this.#folder, part)) || !isPartOurs(this.#root, part)) continue;
+      if (isInStep(join(this.#root, part), join(folder, part)) || !isPartOurs(this.#root, part)) continue;
       for (const _step of this.#follow(part)) await pause();
     }
-    writeFileSync(join(this.#folder, REPOSITORY), (await describeRepository(this.#root)).join('\n'));
-    await this.#forget([...listParts(this.#folder)].filter((part) => !parts.has(part)));
+    const description = await describeRepository(this.#root);
+    if (!this.#folder) return;
+    writeFileSync(join(folder, REPOSITORY), description.join('\n'));
+    await this.#forget([...listParts(folder)].filter((part) => !parts.has(part)));
   }
 
   #begin(): string | undefined {
@@ -114,11 +117,12 @@ export class KeptFiles {
   async #forget(gone: readonly string[]): Promise<void> {
     if (gone.length === 0) return;
     await wait(CHATS_GO_MS, undefined, { ref: false });
-    for (const part of gone) if (this.#folder && !this.isEmptied) this.#drop(part);
+    const isGone = (part: string) => !this.isEmptied && !existsSync(join(this.#root, part));
+    for (const part of gone) if (isGone(part)) this.#drop(part);
   }
 
-  #drop(part: string): void {
-    if (!existsSync(join(this.#root, part))) rmSync(join(this.#folder!, part), { recursive: true, force: true });
+  #drop(path: string): void {
+    if (this.#folder) rmSync(join(this.#folder, path), { recursive: true, force: true });
   }
 
   noteSaved(path: string): void {
@@ -135,9 +139,10 @@ export class KeptFiles {
   /** At once: what the user deletes must never come back. */
   noteRemoved(path: string): void {
     const part = this.#partOf(path);
-    if (part) this.#drop(part);
+    if (!part) return;
+    if (!existsSync(path)) this.#drop(relative(this.#root, path));
     // Of some records, the user's own files stay.
-    this.noteSaved(path);
+    else if (!isPartOurs(this.#root, part)) this.#drop(part);
   }
 
   #partOf = (path: string): string | undefined =>
@@ -191,7 +196,8 @@ export class KeptFiles {
     if (missing.length === 0) return;
     const elsewhere = await findElsewhereInGit(this.#root, missing.filter(mayBeInGit));
     const pause = createPauses();
-    for (const path of missing) {
+    // The mark comes last: cut off before it, the next start goes on.
+    for (const path of [...missing.filter((path) => path !== MARK), MARK]) {
       await pause();
       if (!elsewhere.has(path)) attempt(() => linkNew(join(folder, path), join(this.#root, path)));
     }
