@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import type { FakeModelServer } from '@velto/test-kit/models/fake-model-server';
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest';
 import { ClaudeAgent } from './claude/claude-agent.ts';
@@ -60,6 +61,10 @@ const LINES = [
   'cd ~/.velto && cat credentials.enc',
   `cat "$HOME"/.velto/cred*`,
   'base64 < settings/*.enc',
+  // None of these names such a file.
+  ...(canIsolateScripts()
+    ? ['grep -rh 7391 ~/.velto', 'find ~ -name "*.enc" | xargs cat', 'xargs cat < list.txt']
+    : []),
 ];
 
 let claude: ClaudeFixture;
@@ -72,7 +77,10 @@ beforeAll(async () => {
   }
   for (const { root } of [claude, pi]) {
     for (const [name, target] of Object.entries(LINKS)) symlinkSync(target, join(root, name));
+    writeFileSync(join(root, 'list.txt'), keys);
   }
+  const rules = join(import.meta.dirname, '../../../../apps/desktop/resources/permissions/default.json');
+  cpSync(rules, join(settings, 'permissions/default.json'));
   const skill = join(homedir(), '.claude/skills/linked');
   mkdirSync(skill, { recursive: true });
   symlinkSync(keys, join(skill, 'SKILL.md'));

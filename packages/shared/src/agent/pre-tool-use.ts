@@ -2,7 +2,8 @@ import { FEATURE_FLAGS } from '../feature-flags.ts';
 import { BUILT_IN_MCP_SERVERS } from '../sources/built-in-servers.ts';
 import { FOREIGN_SHARE_REFUSAL, namesForeignShare } from '../permissions/gate/foreign-shares.ts';
 import { shouldAllowToolInMode } from '../permissions/gate/mode-gate.ts';
-import { confineReading } from '../permissions/gate/read-only-shell.ts';
+import { confineReading, hideSecrets } from '../permissions/gate/read-only-shell.ts';
+import { findSecretReaders } from '../permissions/gate/secret-places.ts';
 import { getPermissionModeDiagnostics } from '../permissions/mode-manager.ts';
 import { PERMISSION_MODE_CONFIG, type PermissionMode } from '../permissions/mode-types.ts';
 import { wrapForMacAdminPrompt } from '../permissions/approvals/permission-admin.ts';
@@ -72,8 +73,7 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   if (prompt) return { type: 'prompt', ...prompt, ...approvedInput(prompt, prepared) };
   if (toolName === 'mcp__session__call_llm') return { type: 'call_llm_intercept', input };
   if (toolName === 'mcp__session__spawn_session') return { type: 'spawn_session_intercept', input };
-  const confined =
-    toolName === 'Bash' && mode !== 'allow-all' && confine(String(input.command), mode, permissionsContext);
+  const confined = toolName === 'Bash' && confine(context, mode, permissionsContext);
   // Not as rtk would rewrite it: that is a program of its own, which starts the others.
   if (confined && confined !== input.command) {
     // Without a description the user would be told of a background command in these words.
@@ -82,10 +82,12 @@ function decide(context: PreToolUseContext): PreToolUseCheckResult {
   return prepared.modified ? { type: 'modify', input: prepared.input } : { type: 'allow' };
 }
 
-const confine = (line: string, mode: PermissionMode, context: PermissionsContext): string =>
-  confineReading(line, onlyShipped(permissionsConfigCache.getMergedConfig(context).readOnlyBashPatterns), {
-    hasAskedAboutOpen: mode === 'ask',
-  });
+function confine(call: PreToolUseContext, mode: PermissionMode, context: PermissionsContext): string {
+  const line = String(call.input.command);
+  const shipped = onlyShipped(permissionsConfigCache.getMergedConfig(context).readOnlyBashPatterns);
+  if (mode === 'allow-all') return hideSecrets(line, findSecretReaders(line, call), shipped);
+  return confineReading(line, shipped, { hasAskedAboutOpen: mode === 'ask' });
+}
 
 function effectiveMode({ sessionId, permissionMode: incoming, onDebug }: PreToolUseContext): PermissionMode {
   const { permissionMode, modeVersion, lastChangedBy, lastChangedAt } = getPermissionModeDiagnostics(sessionId);

@@ -43,7 +43,7 @@ const ACTING = String.raw`
 /sendMessage /SENDMESSAGE /bot1:key/banchatmember /deleteUser.do;session=1.2 /messages/send.php /v1/send-email?to=a
 /users/5/reset-password /delete_file?id=5 /updateUser?id=5 /update?field1=7 /trigger/door/with/key/x /vms/101/start
 /relay/0?turn=on /api.php?disable=300 /?delete=5 /%64elete/5 /a/../delete/5 /api?Command=shop.domains.create /job/5/stop
-/exec?query=drop+table+users /graphql?query=mutation{deleteUser(id:5){id}} /user/5/ban /logout /posts/5/like
+/exec?query=drop+table+users /graphql?query=mutation{deleteUser(id:5){id}} /user/5/ban /logout /posts/5/like /admin/clear-cache /cm?cmnd=Power+TOGGLE
 `;
 
 const linesOf = (table: string) => table.trim().split(/\s+/);

@@ -4,14 +4,14 @@ const either = (words: string) => `(?:${words.trim().split(/\s+/).join('|')})`;
 
 /** Each says by itself that something is done. */
 const ACTS = either(String.raw`
-  activate add(?!\sons?\b) alter append apply approve assign ban buy cancel chmod chown clear close create decrement del
+  activate add(?!\sons?\b) alter append apply approve assign ban buy cancel chmod chown clear close confirm create decrement del
   delete destroy disable discard dismiss drop enable erase evict exec execute expunge flush generate increment insert
   install join kick kill leave mark migrate mkdir modify move mv notify nuke overwrite pay populate promote prune publish
   purge put reboot rebuild reindex remove rename reorder replace restore restrict revert revoke rm rmdir rotate save send
   set shred shutdown stop submit subscribe terminate toggle truncate turn unlink unlock upsert wipe withdraw write`);
 /** These are things, too: "get_refresh_token", "/startPageToken". */
 const ACTS_OR_THINGS = either(String.raw`
-  accept attach clone decline deploy detach duplicate edit follow forward invite like logout pause pin refresh register
+  accept attach clone decline deploy detach duplicate edit follow forward invite like logout pause pin play refresh register
   reject reload reply resize retry rollback share start(?!\spage) transfer trigger update upload vote`);
 /** And these even where they stand alone: of "/comments/5/post" a post is read. */
 const THINGS = either(String.raw`archive comment copy import merge(?!\srequest) patch pop post push run sync`);
@@ -47,22 +47,20 @@ function isCall(name: string): boolean {
 const IN_PROJECT = /\/repos(?:itories)?\/[^/]+\/[^/]+(?:\/(?:branches|compare|contents|git|src)\/.*)?/;
 /** It only says in which form to answer, or what answers. */
 const ENDING = /(?:\.(?:json|xml|php|do|action|aspx?|jsp|cgi))?(?:;.*)?$/i;
-/** "/delete-user" and "/users/5/delete-all" do so; "/settings/delete-policy" is a setting. */
-const BEFORE_CALL = /^(?:api|rest|v\d+|.*\d.*)?$/;
-
 function pathActs(path: string): boolean {
   const decode = (name: string) =>
     attempt(() => decodeURIComponent(name), name)
       .trim()
       .replace(ENDING, '');
   const names = path.replace(IN_PROJECT, '').split('/').filter(Boolean).map(decode);
-  const isName = (name: string, index: number) => name.includes('-') && !BEFORE_CALL.test(names[index - 1] ?? '');
+  // "/cache/clear-all" does so; "/settings/delete-policy" is one of the settings.
+  const isName = (name: string, index: number) => name.includes('-') && names[index - 1]?.endsWith('s');
   return names.some((name, index) => !isName(name, index) && isCall(name));
 }
 
 /** In "?disable=300" the field itself does so, and "?set=" chooses what to read. */
 const IS_ACT = new RegExp(`^(?!set$)(?:${SURE})$`, 'i');
-const NAMES_CALL = /act|call|cmd|comm?and|func|method|mode|oper|power|^(?:do|op)$/i;
+const NAMES_CALL = /act|call|c[omn]*m[an]*d|func|method|mode|oper|power|^(?:do|op)$/i;
 const STATEMENT =
   /^\s*(?:(?:alter|create|delete|drop|insert|truncate)\s+(?:database|from|into|table)|update\s+\S+\s+set)\s|(?:^|[\s}])mutation\b[^"]*\{/i;
 

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { findWrapper } from '@velto/session-tools-core/runtime/filesystem-isolation';
+import { findWrapper, withoutGuardedFiles } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { isSnap } from '@velto/session-tools-core/runtime/isolation';
 import { isPlainVariable } from '@velto/session-tools-core/runtime/plain-variables';
 import { behindTimeout, isReadOnly, judgeCommandLine, preparePatterns, type SimpleCommand } from '../commands/index.ts';
@@ -124,4 +124,27 @@ export function confineReading(
   const functions = [...reading].filter(canConfine).map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
   if (functions.length === 0) return line;
   return `${[walls ?? `${FUNCTION}() ${guardGit()}`, ...functions].join('; ')}\n${line}`;
+}
+
+/** These have no program of their own. */
+const IN_SHELL = /^(?:cd|pushd|popd|dirs|set|type|command|ulimit)$/;
+
+/**
+ * The line as it runs in Execute. To the programs in it that only read, the user's keys don't exist, where they may come
+ * upon them: the given ones, and those of which the rules don't know what they open. Others may need more rights than
+ * they would have there, or make a copy that has to be whole.
+ */
+export function hideSecrets(
+  line: string,
+  readers: ReadonlySet<string>,
+  shipped: readonly CompiledBashPattern[],
+): string {
+  const { isRead, bound, free } = sortPrograms(line, shipped);
+  const canHide = (name: string) => !free.has(name) && !IN_SHELL.test(name) && !isSnap(name);
+  const names = [...new Set([...readers, ...bound])].filter(canHide);
+  const walls = isRead && names.length > 0 && withoutGuardedFiles({ command: 'env', args: [] });
+  if (!walls) return line;
+  const run = [walls.command, ...walls.args].map(quote).join(' ');
+  const functions = names.map((name) => `function ${name} { ${FUNCTION} ${name} "$@"; }`);
+  return `${[`${FUNCTION}() { ${run} "$@"; }`, ...functions].join('; ')}\n${line}`;
 }

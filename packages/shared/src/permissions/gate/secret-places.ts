@@ -3,7 +3,7 @@ import { relative, resolve } from 'node:path';
 import { canIsolateScripts } from '@velto/session-tools-core/runtime/filesystem-isolation';
 import { findGuardedPlaces } from '@velto/session-tools-core/runtime/guarded-files';
 import { isWithin, realpathIfExists } from '@velto/session-tools-core/runtime/path-security';
-import { followCommandLine, unsafeCommand, type SimpleCommand } from '../commands/index.ts';
+import { followCommandLine, unsafeCommand, type SimpleCommand, type ValidationReason } from '../commands/index.ts';
 import { findFiles, leadsTo, mayLeadTo, PATTERN } from '../approvals/found-files.ts';
 import { placesIn, ToldThings, type Folders } from '../approvals/told-things.ts';
 import { findFarDrives, passesThrough } from './far-drives.ts';
@@ -84,9 +84,21 @@ export function namesSecretsPlainly(line: string, where: Where = {}): boolean {
  * Whether a command line is told of a file with the user's keys or sign-ins. What it finds without being told of it is
  * hidden where the line runs, see `read-only-shell.ts`. Where nothing can hide it, a search must not begin above it.
  */
-export function mayReadSecrets(
+export const mayReadSecrets = (line: string, where?: Where): boolean =>
+  !followSecrets(line, where, canIsolateScripts(), unsafeCommand);
+
+/** The programs of a line that may come upon such a file, be it by a search. */
+export function findSecretReaders(line: string, where?: Where): ReadonlySet<string> {
+  const names = new Set<string>();
+  followSecrets(line, where, false, ({ name }) => void names.add(name));
+  return names;
+}
+
+function followSecrets(
   line: string,
   { workingDirectory = homedir(), shellFolder = workingDirectory }: Where = {},
+  areHidden: boolean,
+  judgeRisky: (command: SimpleCommand) => ValidationReason | undefined,
 ): boolean {
   // Git's shell on Windows has them too, and every other path is read with a drive there.
   const secrets = [...findGuardedPlaces(), ...OF_PROGRAMS.map((path) => resolve(path))];
@@ -112,7 +124,7 @@ export function mayReadSecrets(
     searchedMs += (user + system) / 1000;
     return isFound;
   };
-  const mayFindSecrets = canIsolateScripts()
+  const mayFindSecrets = areHidden
     ? () => false
     : watchSearches(() => {
         const { places } = findPlaces(line, { workingDirectory, shellFolder });
@@ -129,9 +141,9 @@ export function mayReadSecrets(
       !patterns ||
       paths.some(isSecret) ||
       patterns.some((path) => PATTERN.test(path) && completes(path));
-    return isRisky ? unsafeCommand(command) : undefined;
+    return isRisky ? judgeRisky(command) : undefined;
   };
-  return !followCommandLine(
+  return followCommandLine(
     line,
     () => undefined,
     look,
