@@ -55,7 +55,10 @@ it.each([
   ['task', 'id: tidy\ntitle: Tidy\ngoal: Order\nrunner: conduct\nnodes:\n  - id: a\n'],
   ['canvas', '{"blocks": [{"id": "a", "x": 1}]}'],
   ['session', '{"id":"260228-high-comet","workspaceRootPath":"~/shop","preview":"cut o'],
-])('%s: %s is ours', (name, text) => expect(FORMS[name]!(text, 'shop')).toBe(true));
+])('%s: %s is ours, also with the line ends of Windows', (name, text) => {
+  const texts = [text, text.replace(/\r?\n/g, '\r\n')];
+  expect(texts.map((each) => FORMS[name]!(each, 'shop'))).toEqual([true, true]);
+});
 
 it.each([
   ['config.json', '{"name": "shop", "defaults": {"model": "resnet50", "epochs": 5}}'],

@@ -244,7 +244,7 @@ function fieldsOfEntries(lines: readonly string[]): string[][] {
 /** Without a parser, which would hold up a list of thousands. */
 function yamlForm(list: string): Form {
   const inBrackets = new RegExp(`\\b${list}["']?\\s*:\\s*[[{]`);
-  const inLines = new RegExp(`^${list}\\s*:\\s*(?:#.*)?$`);
+  const inLines = new RegExp(`^${list}\\s*:\\s*(?:#.*)?\\r?$`);
   return (text) => {
     const fields = new Set(Array.from(text.matchAll(YAML_FIELD), ([, field]) => field!));
     const isPlan = [...fields].every((field) => PLAN_FIELDS.includes(field));
