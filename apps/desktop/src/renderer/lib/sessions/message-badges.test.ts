@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { getOwnWords, parseBadges } from './message-badges.ts';
+import { getOwnWords, parseBadges, withWordingBadges } from './message-badges.ts';
 import { buildPlanApprovalMessage } from './plan-approval.ts';
 
 const SOUND = { type: 'context', label: 'Labels', rawText: 'Hello', start: 0, end: 5 };
@@ -20,4 +20,10 @@ it.each([
   ['an edit', 'Rename it\n<edit_request>\nin config.json\n</edit_request>', 'Rename it'],
 ])('a stop gives back what the user wrote: %s', (_what, message, words) => {
   expect(getOwnWords(message)).toBe(words);
+});
+
+it.each(['plans/x.md', 'C:\\Users\\Jörg Müller\\plans\\x.md'])('names a plan by its file: %s', (filePath) => {
+  expect(withWordingBadges(`Read the plan at ${filePath} and execute it.`, [])).toMatchObject([
+    { label: 'x.md', filePath },
+  ]);
 });
