@@ -24,8 +24,8 @@ import type { SessionDraft } from './types.ts';
 let folder: string;
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockReturnValue();
-  // What an earlier file of this worker has left unsaved would stay among the drafts.
-  await flushDrafts();
+  // An earlier file of this worker may have left some.
+  await Promise.all(Object.keys(getAllSessionDrafts()).map(deleteSessionDraft));
   folder = freshConfigFolder();
 });
 
