@@ -221,8 +221,13 @@ export class SessionManager extends SessionCommands implements SessionHost {
   /** Without messages; hidden and archived sessions are among them. */
   getSessions = (workspaceId?: string, openIds?: readonly string[]) => listSessions(this.engine, workspaceId, openIds);
   /** With the messages of a running turn as far as they exist. */
-  getSession = (id: string) => getWithMessages(this.engine, id);
-  getSessionEnd = (id: string, count: number) => getWithEnd(this.engine, id, count);
+  getSession = (id: string) => this.#onceBack(id, () => getWithMessages(this.engine, id));
+  getSessionEnd = (id: string, count: number) => this.#onceBack(id, () => getWithEnd(this.engine, id, count));
+  /** A clean-up of the repository may just have taken the file of a chat that nobody has opened. */
+  #onceBack<T>(id: string, read: () => Promise<T>): Promise<T> {
+    const { safekeeping, sessions } = this.engine;
+    return safekeeping.bringBack(sessions.get(id)?.workspace.id ?? '')?.then(read) ?? read();
+  }
   getSessionPath = (id: string): string | null =>
     this.withSession(id, ({ workspace, id }) => getSessionPath(workspace.rootPath, id)) ?? null;
   getSessionWorkspace = (id: string) => this.withSession(id, ({ workspace }) => workspace);

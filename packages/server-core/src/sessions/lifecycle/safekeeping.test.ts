@@ -1,9 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { addWorkspace } from '@velto/shared/config/workspaces';
-import { loadSession } from '@velto/shared/sessions/storage';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startEngine, type Script, type TestEngine } from '../engine-fixture.ts';
@@ -33,7 +32,10 @@ it('has all chats of a repository back after a clean-up, at work and at the next
   git('clean', '-fdxq');
   engine = await startEngine(echo);
   expect(engine.manager.getSessions(workspace.id).map(({ id }) => id)).toEqual([kept.id]);
-  // Nobody has opened it since.
+  // Nobody has opened it since, and now somebody does.
   git('clean', '-fdxq');
-  await vi.waitFor(() => expect(loadSession(root, kept.id)?.messages).toHaveLength(2), { timeout: 20_000 });
+  expect((await engine.manager.getSession(kept.id))?.messages).toHaveLength(2);
+  git('clean', '-fdxq');
+  const settings = join(root, '.velto-workspace/config.json');
+  await vi.waitFor(() => expect(existsSync(settings)).toBe(true), { timeout: 20_000 });
 });

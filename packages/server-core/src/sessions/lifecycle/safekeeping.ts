@@ -50,6 +50,12 @@ export class Safekeeping {
 
   isEmptied = (workspaceId: string): boolean => this.#kept.get(workspaceId)?.isEmptied ?? false;
 
+  /** For who needs a file of the workspace now. Undefined where nothing is missing. */
+  bringBack(workspaceId: string): Promise<void> | undefined {
+    const kept = this.#kept.get(workspaceId);
+    return kept?.isEmptied ? this.#try(kept.bringBack()) : undefined;
+  }
+
   async forget(workspaceId: string): Promise<void> {
     const kept = this.#kept.get(workspaceId);
     this.#kept.delete(workspaceId);

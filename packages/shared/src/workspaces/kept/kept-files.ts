@@ -61,6 +61,7 @@ export class KeptFiles {
   #pauseMs = FOLLOW_AFTER_MS;
   #unsureUntil = 0;
   #askAgainAt = 0;
+  #coming: Promise<void> | undefined;
 
   /** The data folder is the application's own for this workspace. */
   constructor(root: string, dataFolder: string) {
@@ -177,7 +178,12 @@ export class KeptFiles {
   }
 
   /** Once a clean-up has been here, all that nobody deleted in the application. */
-  async bringBack(): Promise<void> {
+  bringBack(): Promise<void> {
+    this.#coming ??= this.#bringBack().finally(() => (this.#coming = undefined));
+    return this.#coming;
+  }
+
+  async #bringBack(): Promise<void> {
     const folder = this.#folder;
     const now = Date.now();
     if (!folder || now < this.#askAgainAt) return;
