@@ -16,7 +16,7 @@ import { PermissionBridge } from './permission-bridge.ts';
 const ALLOWED = String.raw`
 npm test|npx vitest|node build.js|python3 check.py|make|tar xf a.tar|unzip a.zip|patch -p1|git add .|git clone https://a.example/x
 sed -i s/a/b/ a.txt|vim a.txt|gdb a.out|perl a.pl|ruby a.rb|split a.txt|sort -o b a.txt|touch b|mkdir b|tee b|ln -s a.txt b
-install a.txt b|gcc -o a a.c|cargo build|go build|pip install -r a.txt|docker ps -a --no-trunc|zip a.zip a.txt|cmake .|export A=b
+install a.txt b|gcc -o a a.c|cargo build|go build|pip install -r a.txt|docker ps -a --no-trunc|zip a.zip a.txt|cmake .|export A=b|pdflatex a.tex|rake test|vite
 sqlite3 a.db .tables|ffmpeg -i a.mp4 b.mp3|pandoc a.md -o a.html|prettier --write a.ts|eslint --fix .|java -jar a.jar|./run.sh
 terraform apply|openssl version -a|tmux ls|curl -s https://a.example/x|curl -X POST https://a.example/x`;
 
@@ -157,6 +157,13 @@ git rm --cached --no-cached -f a.txt
 git tag -af v1 -m x
 sed -i s/a/b/ .husky/pre-commit
 zip a.zip a.txt -TT ./run.sh
+zip -T -TT sh a.zip a.txt
+pdflatex -shell-escape a.tex
+rake db:drop
+make reset-db
+npm run db:wipe
+python3 manage.py flush --noinput
+vite --host
 cmake -P DATA/x.cmake
 cmake -E rm -rf src
 export PATH=src; make
@@ -194,6 +201,8 @@ node --env-file=.env build.js -epochs 5
 git commit -m "Don't; rm -rf ~, see https://b.example"
 git fetch https://a.example/y
 npx tsc --noEmit
+rake spec
+vite --port 5173
 touch 'src/a (1).ts'
 sed -i 's|/usr|/etc|g' a.txt
 pip install -e '.[dev]' -r requirements/dev.txt

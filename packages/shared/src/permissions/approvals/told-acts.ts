@@ -52,7 +52,7 @@ const BEFORE_ACTION = /^(\S+)(?: (?:-[CFw]|--(?:cwd|filter|prefix|workspace)) \S
  * make "release" is a way to build.
  */
 const SENDS_OFF =
-  / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy|drop|reset|wipe)[\w:-]*(?: |$)/;
+  / (?!pre-)(?:[^-\s]\S*[:./-])?(?:publish|upload|push|(?<!^g?make .*)release|deploy|destroy|drop|flush|reset|wipe)[\w:-]*(?: |$)/;
 
 /** What lies in the project, but isn't its own: ".venv/bin/aws". */
 const IS_INSTALLED = /node_modules\/|(?:^|\/)(?:\.\w|v?env\/)/;
