@@ -53,6 +53,8 @@ function isForgotten(error: unknown): boolean {
   return status === 404 || (status === 400 && /session/i.test(messageOf(error)));
 }
 
+const hasEnded = (error: unknown): boolean => error instanceof McpError && error.code === ErrorCode.ConnectionClosed;
+
 export async function listAllTools(client: Client, timeout?: number): Promise<Tool[]> {
   const tools: Tool[] = [];
   let cursor: string | undefined;
@@ -153,9 +155,11 @@ export class VeltoMcpClient {
 
   async #ask<T>(request: (client: Client) => Promise<T>, isRepeat = false): Promise<T> {
     const client = await this.#connected();
+    const { transport } = client;
     try {
       return await request(client);
     } catch (error) {
+      if (hasEnded(error)) throw this.#withLastWords(error, transport);
       if (!isForgotten(error)) throw withStatus(error);
       this.#forget(client);
       this.#outdated.add(client);
@@ -190,12 +194,11 @@ export class VeltoMcpClient {
     }
   }
 
-  #withLastWords(error: unknown, transport: Transport): unknown {
+  #withLastWords(error: unknown, transport: Transport | undefined): unknown {
     if (!(transport instanceof LocalServerTransport)) return error;
     const words = lastWordsIn(hideSecrets(transport.stderr, this.#secrets));
     if (!words) return error;
-    const hasEnded = error instanceof McpError && error.code === ErrorCode.ConnectionClosed;
-    if (hasEnded) return new EngineError(say('engine.source.ended', { words }), { cause: error });
+    if (hasEnded(error)) return new EngineError(say('engine.source.ended', { words }), { cause: error });
     return new Error(messageOf(error) + quoteLastWords(words), { cause: error });
   }
 }

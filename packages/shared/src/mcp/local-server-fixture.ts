@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { existsSync, writeFileSync, writeSync } from 'node:fs';
 import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import { z } from 'zod';
@@ -8,7 +8,10 @@ const say = (text: string) => ({ content: [{ type: 'text' as const, text }] });
 
 server.registerTool('env', {}, () => say(JSON.stringify({ ...process.env, pid: process.pid })));
 server.registerTool('flood', {}, () => say('many words '.repeat(5_000_000)));
-server.registerTool('crash', {}, () => process.exit(1));
+server.registerTool('crash', {}, () => {
+  writeSync(2, 'Out of paper\n');
+  process.exit(1);
+});
 // As servers do that offer most of their tools on demand.
 const unlock = server.registerTool('unlock', {}, () => {
   server.registerTool('unlocked', {}, () => say('open'));

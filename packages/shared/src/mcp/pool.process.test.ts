@@ -48,7 +48,8 @@ it('starts a local server once, without the secrets of the host, and again after
   expect(env.NPM_TOKEN).toBe('own');
   await pool.sync(servers);
   expect((await serverEnv()).pid).toBe(env.pid);
-  expect(await pool.callTool('mcp__local__crash', {})).toMatchObject({ isError: true, sourceSlug: 'local' });
+  const crashed = { isError: true, sourceSlug: 'local', content: expect.stringContaining('Out of paper') };
+  expect(await pool.callTool('mcp__local__crash', {})).toMatchObject(crashed);
   expect((await serverEnv()).pid).not.toBe(env.pid);
 });
 
