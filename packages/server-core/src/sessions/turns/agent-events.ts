@@ -1,7 +1,7 @@
 import type { Message } from '@velto/core/index';
 import { afterBackgrounding, endsRetry, isOpenTool, reportsFailure } from '@velto/core/message-rules';
 import type { AgentEvent, AgentEventOf, TurnUsage } from '@velto/shared/agent/backend/types';
-import { parseError } from '@velto/shared/agent/errors';
+import { parseError, type TypedError } from '@velto/shared/agent/errors';
 import type { SessionEventType } from '@velto/shared/protocol/sessions';
 import { quote } from '@velto/shared/i18n/say';
 import type { EmittedFields } from '../events.ts';
@@ -23,6 +23,8 @@ export interface AgentEventHost {
   memoryCleared(): void;
   /** True when the turn's message is sent again with fresh credentials, so that the failure is not shown. */
   retryAfterAuthFailure(code: string): boolean;
+  /** What the user can do about it, as far as it depends on the connection. */
+  withWayOut(error: TypedError): TypedError;
   sourceActivated(): void;
   steerUndelivered(message: string): void;
   addUsage(usage: TurnUsage): void;
@@ -161,8 +163,9 @@ const handlers: Handlers = {
     host.emit('error', { error: message, said, timestamp: error.timestamp });
   },
 
-  typed_error(session, { error }, host) {
-    if (AUTH_FAILURES.has(error.code) && host.retryAfterAuthFailure(error.code)) return;
+  typed_error(session, { error: reported }, host) {
+    if (AUTH_FAILURES.has(reported.code) && host.retryAfterAuthFailure(reported.code)) return;
+    const error = host.withWayOut(reported);
     completeStreaming(session, host);
     const { words: content } = quote([error.title, error.message].filter(Boolean).join(': '));
     const message = createMessage('error', content, {

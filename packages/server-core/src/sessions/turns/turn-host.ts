@@ -5,6 +5,7 @@ import { recordAnchor } from '../records/anchors.ts';
 import { resolveContext } from '../records/backend-context.ts';
 import { sessionLogger } from '../runtime-hooks.ts';
 import type { ManagedSession } from '../types.ts';
+import { withAccountPage } from './account-page.ts';
 import type { AgentEventHost } from './agent-events.ts';
 import { addTurnUsage } from './completion.ts';
 import { armAutoRetry, attemptAuthRetry } from './turn-retries.ts';
@@ -31,6 +32,7 @@ export function createAgentEventHost(engine: SessionParts, session: ManagedSessi
     },
     memoryCleared: () => requests.cancelAll(session),
     retryAfterAuthFailure: (code) => attemptAuthRetry(engine, session, code),
+    withWayOut: (error) => withAccountPage(error, resolveContext(session).connection),
     sourceActivated: () => armAutoRetry(session),
     steerUndelivered: (message) => queueUndelivered(session, message),
     addUsage(turnUsage) {
