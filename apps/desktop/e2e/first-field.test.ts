@@ -68,6 +68,25 @@ test('what is written while the application loads goes on in its composer', asyn
   await draft().toBe('');
 });
 
+test('letters that come before there is a field go to it', async () => {
+  const { page } = desktop;
+  await composer(page).fill('');
+  const browser = await page.context().newCDPSession(page);
+  const source = `new MutationObserver((_, observer) => {
+    if (!document.body) return;
+    observer.disconnect();
+    for (const key of 'Ear') document.body.dispatchEvent(new KeyboardEvent('keypress', { key, bubbles: true }));
+  }).observe(document, { childList: true, subtree: true })`;
+  await browser.send('Page.enable');
+  await browser.send('Page.addScriptToEvaluateOnNewDocument', { source });
+  const load = await loadSlowly(page);
+  await browser.detach();
+  await page.keyboard.type('ly');
+  await load();
+  await draft().toBe('Early');
+  await composer(page).fill('');
+});
+
 test('a file that is dropped beside it while the application loads goes to the composer, and not to the browser', async () => {
   const { page } = desktop;
   const load = await loadSlowly(page);

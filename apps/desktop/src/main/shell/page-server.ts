@@ -1,5 +1,5 @@
 import { createReadStream, readFileSync, statSync } from 'node:fs';
-import { mkdir, stat } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import type { IncomingMessage, RequestListener, Server, ServerResponse } from 'node:http';
 import { dirname, extname, join, resolve, sep } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -13,6 +13,12 @@ export const MAIN_PAGE = 'index.html';
 /** A pane's browser begins with it, and is sent on to the pane's page, mostly within this time. */
 export const START_PAGE = 'start.html';
 const START_PAGE_DELAY_MS = 250;
+
+/**
+ * The rest of the application is loaded on this thread while the browser asks for the first page, and each further step
+ * of an answer could wait for a part of it.
+ */
+const MOST_AT_ONCE = 2 ** 20;
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -62,7 +68,7 @@ export async function startPageServer({ folder, portFile }: PageServerOptions): 
       response.writeHead(302, { Location: url, 'Cache-Control': 'no-store' }).end();
       return true;
     });
-    void answer(findPages(), request, response);
+    answer(findPages(), request, response).catch(() => response.destroy());
   };
   const remembered = readPort(portFile);
   const { port, servers } = (remembered && (await listen(handler, remembered))) || (await listenAnywhere(handler));
@@ -138,8 +144,8 @@ function keepToBuild(folder: string): () => string {
 
 async function answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
   const file = servedFile(folder, request);
-  const info = file ? await stat(file).catch(() => null) : null;
   if (file === resolve(folder, START_PAGE)) await delay(START_PAGE_DELAY_MS);
+  const info = file ? statSync(file, { throwIfNoEntry: false }) : undefined;
   if (response.headersSent) return;
   if (!file || !info?.isFile()) return void response.writeHead(404).end();
   const hashed = file.startsWith(resolve(folder, 'assets') + sep);
@@ -154,6 +160,7 @@ async function answer(folder: string, request: IncomingMessage, response: Server
     'Content-Security-Policy': "frame-ancestors 'self'",
   });
   if (request.method === 'HEAD') return void response.end();
+  if (info.size <= MOST_AT_ONCE) return void response.end(readFileSync(file));
   createReadStream(file)
     .on('error', () => response.destroy())
     .pipe(response);

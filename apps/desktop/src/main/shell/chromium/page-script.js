@@ -11,10 +11,13 @@ export default function (settings, bridge, takeKeys, followWriter) {
   const requests = new Map();
   const fileLists = new Map();
   let lastId = 0;
+  /** What is told before the bridge is there. */
+  let early = [];
 
   const receive = {
-    event({ channel, args }) {
-      for (const callback of subscriptions.get(channel) ?? []) callback(...args);
+    event(message) {
+      if (early) return void early.push(message);
+      for (const callback of subscriptions.get(message.channel) ?? []) callback(...message.args);
     },
     answer({ id, result, error }) {
       const request = requests.get(id);
@@ -70,7 +73,18 @@ export default function (settings, bridge, takeKeys, followWriter) {
   dark.addEventListener('change', () => tell('dark', { dark: dark.matches }));
   const workArea = { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight };
   tell('started', { dark: dark.matches, workArea });
-  bridge?.(native);
+  whenParsed(() => {
+    bridge?.(native);
+    const messages = early;
+    early = undefined;
+    for (const message of messages) receive.event(message);
+  });
+
+  /** The page's first field stands by then, and would wait for the bridge. Its modules run only after this. */
+  function whenParsed(act) {
+    if (document.readyState === 'loading') document.addEventListener('readystatechange', act, { once: true });
+    else act();
+  }
 
   /** The first window's page loads before this script comes to it. */
   function whenLoaded(act) {
