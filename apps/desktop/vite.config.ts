@@ -32,6 +32,25 @@ const START_FILES: Record<string, RegExp> = {
  */
 const COMPILE_WHOLE = '//# allFunctionsCalledOnLoad';
 
+/** Our own modules behind the canvas. */
+const canvasModules = new Set<string>();
+
+function findCanvasModules(): Plugin {
+  return {
+    name: 'velto:canvas-modules',
+    apply: 'build',
+    buildEnd() {
+      canvasModules.clear();
+      for (const id of this.getModuleIds()) if (id.endsWith(CANVAS_MODULE)) canvasModules.add(id);
+      for (const id of canvasModules) {
+        for (const needed of this.getModuleInfo(id)?.importedIds ?? []) {
+          if (!/[/\\]node_modules[/\\]/.test(needed)) canvasModules.add(needed);
+        }
+      }
+    },
+  };
+}
+
 /** Every page shell of the renderer folder is an entry of the build, but for the developers' own. */
 function pageEntries(): string[] {
   return existsSync(root)
@@ -153,6 +172,7 @@ export default defineConfig({
     compileWholeFirst(),
     stylesInPage(),
     bridgeScript(),
+    findCanvasModules(),
     canvasAhead(),
     pdfData(),
   ],
@@ -189,10 +209,21 @@ export default defineConfig({
               tags: ['$initial' as const],
               test: (id: string) => isShared(id) && modules.test(id),
             })),
+            // What the canvas shares with others comes at each start too, and would be forty files. Apart from small ones,
+            // nobody gets more than they use.
+            {
+              name: 'canvas-shared',
+              test: (id: string) => canvasModules.has(id),
+              minShareCount: 2,
+              entriesAware: true,
+              entriesAwareMergeThreshold: 50_000,
+            },
             // The same goes for each icon that two lazy pages share.
             { name: 'icons', test: /node_modules[/\\]lucide-react[/\\]/ },
           ],
         },
+        // Some would name all pages that share them.
+        chunkFileNames: ({ name }) => `assets/${name.split('~')[0]}-[hash].js`,
         // One other letter in a file, and the browser holds and decodes all of it at two bytes a letter.
         minify: { compress: true, mangle: true, codegen: { asciiOnly: true } },
         postBanner: ({ name }) => (name in START_FILES ? COMPILE_WHOLE : ''),
