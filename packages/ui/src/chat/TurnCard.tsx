@@ -16,7 +16,7 @@ import { countChangedLines } from './line-counts.ts';
 export interface TurnCardProps {
   activities: ActivityItem[];
   response?: TurnResponse;
-  /** What the turn is about. The steps show it to the eye; a screen reader hears it on entering the turn. */
+  /** What the turn is about. The steps show it to the eye; a screen reader hears it, or else who speaks. */
   intent?: string;
   isComplete: boolean;
   /** The newest answer: a plan can only be accepted there. */
@@ -43,6 +43,7 @@ export interface TurnCardProps {
 
 /** What the agent did and said in answer to one message, in the order in which it happened. */
 export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
+  const { t } = useTranslation();
   const { response, intent, isComplete, expandedActivityGroups, displayMode, isExpanded = false } = props;
   const activities = useMemo(
     () => (displayMode ? props.activities.map((activity) => inDisplayMode(activity, displayMode)) : props.activities),
@@ -57,7 +58,7 @@ export const TurnCard = memo(function TurnCard(props: TurnCardProps) {
   };
   const text = { onUrlClick: props.onOpenUrl, onFileClick: props.onOpenFile };
   return (
-    <div role={intent ? 'group' : undefined} aria-label={intent} className="group/turn">
+    <div role="group" aria-label={intent ?? t('chat.agent')} className="group/turn">
       {blocks.map((block) =>
         block.type === 'text' ? (
           <MemoizedMarkdown key={block.key} {...text}>

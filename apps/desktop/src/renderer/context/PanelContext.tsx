@@ -4,6 +4,8 @@ export interface PanelContextValue {
   isFocusedPanel: boolean;
   /** Absent for a page that is shown outside the panels. */
   route?: string;
+  /** Of its heading, which also names the panel to whoever comes to it by a screen reader. */
+  titleId?: string;
   leadingAction?: ReactNode;
   rightSidebarButton?: ReactNode;
 }

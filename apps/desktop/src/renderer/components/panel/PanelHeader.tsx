@@ -43,16 +43,20 @@ export interface PanelHeaderProps {
 }
 
 function Title({ title, headingLevel = 1, badge, titleMenu, isRegeneratingTitle }: PanelHeaderProps) {
+  const { titleId } = usePanel();
   const Heading = `h${headingLevel}` as const;
-  const text = (
+  const text = <span className={cn('truncate', isRegeneratingTitle && 'animate-pulse')}>{title}</span>;
+  return (
     <>
       {title && (
-        <Heading className={cn('truncate font-semibold', isRegeneratingTitle && 'animate-pulse')}>{title}</Heading>
+        // Around the button: screen readers find no heading in one.
+        <Heading id={titleId} className="flex min-w-0 font-semibold">
+          {titleMenu ? <TitleMenu title={text}>{titleMenu}</TitleMenu> : text}
+        </Heading>
       )}
       {badge}
     </>
   );
-  return titleMenu ? <TitleMenu title={text}>{titleMenu}</TitleMenu> : text;
 }
 
 export function PanelHeader(props: PanelHeaderProps) {

@@ -23,10 +23,9 @@ import { useSessionViews, type SessionView } from './use-session-views.tsx';
 /** In a narrow window, which has no sidebar, the title leads to the other views. */
 function ViewTitle({ title, views }: { title: string; views: SessionView[] }) {
   const { isCompactMode } = useAppShellContext();
-  const heading = <h2 className="truncate font-semibold">{title}</h2>;
-  if (!isCompactMode) return heading;
-  return (
-    <TitleMenu title={heading}>
+  const text = <span className="truncate">{title}</span>;
+  const menu = isCompactMode && (
+    <TitleMenu title={text}>
       <MenuChoices
         value={views.find(({ isActive }) => isActive)?.key}
         choices={views.map(({ key, icon, title: label }) => ({ value: key, icon, label }))}
@@ -34,6 +33,7 @@ function ViewTitle({ title, views }: { title: string; views: SessionView[] }) {
       />
     </TitleMenu>
   );
+  return <h2 className="flex min-w-0 font-semibold">{menu || text}</h2>;
 }
 
 function useViewTitle(filter: SessionFilter, views: SessionView[]): string {

@@ -2,7 +2,7 @@ import { cn, IconButton } from '@velto/ui';
 import { takeFocus } from '@velto/ui/focus';
 import { useAtomValue, useSetAtom } from 'jotai';
 import { ChevronLeft, X } from 'lucide-react';
-import { useEffect, useMemo, type RefObject } from 'react';
+import { useEffect, useId, useMemo, type RefObject } from 'react';
 import { sessionSelection } from '../../../atoms/entities/entity-selection.ts';
 import { useTranslation } from 'react-i18next';
 import { DEFAULT_NAVIGATION_STATE, withoutDetails } from '../../../../shared/navigation-state.ts';
@@ -47,6 +47,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
   const closePanel = useSetAtom(closePanelAtom);
   const focusPanel = useSetAtom(focusedPanelIdAtom);
   const section = usePageZone(isFocused);
+  const titleId = useId();
   const isCovered = useAtomValue(airOpenAtom);
 
   useEffect(() => {
@@ -70,6 +71,7 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
       // Under the canvas it takes no focus, files or keys, and nothing in it counts as read.
       isFocusedPanel: isFocused && !isCovered,
       route: entry.route,
+      titleId,
       leadingAction: isCompact && (
         <IconButton icon={<ChevronLeft />} label={t('common.backToList')} tooltip={false} onClick={backToList} />
       ),
@@ -77,11 +79,12 @@ export function PanelSlot({ entry, isOnly, isFocused, isCompact = false }: Panel
         <IconButton icon={<X />} label={t('common.close')} side="bottom" onClick={() => closePanel(entry.id)} />
       ),
     };
-  }, [entry.id, entry.route, state, isFocused, isCovered, isOnly, isCompact, closePanel, t]);
+  }, [entry.id, entry.route, state, isFocused, isCovered, isOnly, isCompact, closePanel, titleId, t]);
   return (
     <section
       ref={section}
       tabIndex={-1}
+      aria-labelledby={titleId}
       data-panel-role="content"
       data-compact={isCompact || undefined}
       className={cn(

@@ -25,6 +25,7 @@ interface StateBadgeProps {
 /** A chat's status, with the menu that changes it. A status that the workspace lacks is not shown as another. */
 export function StateBadgeFromStatus({ currentSessionStatus, onSessionStatusChange }: StateBadgeProps) {
   const states = useSessionStatuses();
+  const { t } = useTranslation();
   const labelOf = useStatusLabel();
   const [isOpen, setOpen] = useState(false);
   const state = getState(currentSessionStatus || 'todo', states);
@@ -38,6 +39,7 @@ export function StateBadgeFromStatus({ currentSessionStatus, onSessionStatusChan
       <PopoverTrigger>
         <MetadataBadge
           label={labelOf(state)}
+          aria-label={`${t('status.change')}: ${labelOf(state)}`}
           icon={<StatusMark status={state} />}
           badgeColor={state.resolvedColor}
           isActive={isOpen}
@@ -47,7 +49,7 @@ export function StateBadgeFromStatus({ currentSessionStatus, onSessionStatusChan
           showChevron
         />
       </PopoverTrigger>
-      <PopoverContent aria-label={labelOf(state)} align="end" className="w-auto p-0">
+      <PopoverContent aria-label={t('status.change')} align="end" className="w-auto p-0">
         <SessionStatusMenu states={states} activeState={state.id} onSelect={choose} />
       </PopoverContent>
     </Popover>

@@ -86,6 +86,9 @@ export function SessionStatusMenu(props: SessionStatusMenuProps) {
         ref={field}
         value={filter}
         aria-label={t('status.filterStatuses')}
+        role="combobox"
+        aria-expanded
+        aria-controls={id}
         aria-activedescendant={`${id}-${highlight}`}
         placeholder={t('status.filterStatuses')}
         className="border-line placeholder:text-faint h-9 w-full border-b px-3 outline-none"
@@ -95,7 +98,7 @@ export function SessionStatusMenu(props: SessionStatusMenuProps) {
           setHighlight(0);
         }}
       />
-      <div role="listbox" aria-label={t('sessionMenu.status')} className="max-h-[240px] overflow-y-auto p-1">
+      <div id={id} role="listbox" aria-label={t('sessionMenu.status')} className="max-h-[240px] overflow-y-auto p-1">
         {entries.map(({ label, icon, choose, isActive, isApart }, index) => (
           <Fragment key={index}>
             {isApart && <div className={MENU_SEPARATOR} />}

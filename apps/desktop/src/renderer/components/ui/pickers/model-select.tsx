@@ -1,6 +1,7 @@
 import { DropdownMenuLabel, PopupMenu, StyledDropdownMenuItem, StyledDropdownMenuSeparator } from '@velto/ui';
 import { Check } from 'lucide-react';
 import { Fragment } from 'react';
+import { useTranslation } from 'react-i18next';
 import { resolveModelName, type ModelProviderGroup } from '../../../lib/providers/model-catalog.ts';
 import { getProviderIcon } from '../../../lib/providers/provider-icons.ts';
 import { ProviderIcon } from '../display/provider-icon.tsx';
@@ -21,15 +22,17 @@ const GroupIcon = ({ group: { provider } }: { group: ModelProviderGroup }) => (
 );
 
 export function ModelSelect({ value, connectionSlug, onChange, groups, width = 168, size }: ModelSelectProps) {
+  const { t } = useTranslation();
   const serving = groups.filter(({ models }) => models.some(({ id }) => id === value));
   const pinned = serving.find((group) => connectionSlug && group.connectionSlug === connectionSlug);
   const marked = pinned ? [pinned] : serving;
+  const name = resolveModelName(marked, value);
   return (
     <PopupMenu
       trigger={
-        <SelectButton size={size} style={{ width }}>
+        <SelectButton size={size} style={{ width }} aria-label={`${t('chat.model')}: ${name}`}>
           {marked[0] && <GroupIcon group={marked[0]} />}
-          <span className="truncate">{resolveModelName(marked, value)}</span>
+          <span className="truncate">{name}</span>
         </SelectButton>
       }
       align="end"
