@@ -145,12 +145,12 @@ test('Back after a switch of workspace is served the old one again, and a switch
   await showsRoute(chatRoute(2));
   await row(chats[2]!).waitFor();
 
-  // A flow that is being written is kept in the page, which goes with the workspace.
+  // A form of the settings is kept in the page, which goes with the workspace.
   await page.evaluate(
-    `dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'flows/flow/new/edit' } }))`,
+    `dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'settings/app' } }))`,
   );
-  const goal = page.getByRole('textbox', { name: 'What is it for?' });
-  await goal.fill('Half a goal');
+  const proxy = page.getByRole('switch', { name: 'Use a proxy' });
+  await proxy.click();
   const address = page.url();
   const waysOut = [
     async () => {
@@ -166,10 +166,11 @@ test('Back after a switch of workspace is served the old one again, and a switch
     await button(question, 'Cancel').click();
     await question.waitFor({ state: 'detached' });
     await page.waitForURL(address);
-    expect(await goal.inputValue()).toBe('Half a goal');
+    expect(await proxy.isChecked()).toBe(true);
   }
+  await proxy.click();
   await button(page, 'Back').first().click();
-  await goal.waitFor({ state: 'detached' });
+  await proxy.waitFor({ state: 'detached' });
 });
 
 test('Back in a narrow window leads to the list that the chat came from', async () => {

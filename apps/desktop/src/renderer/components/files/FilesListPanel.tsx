@@ -7,6 +7,7 @@ import {
   byOrigin,
   filterFiles,
   groupFiles,
+  originLabel,
   sectionLabel,
   type OriginFilter,
 } from '../../lib/workspace-files.ts';
@@ -27,6 +28,7 @@ export function FilesListPanel({ viewMode = 'list' }: { viewMode?: FilesViewMode
   const { files, load } = useWorkspaceFiles();
   const [search, setSearch] = useState('');
   const [origin, setOrigin] = useState<OriginFilter>('all');
+  const originName = origin === 'all' ? undefined : originLabel(origin);
   const [groupBy, setGroupBy] = useState<GroupBy>('none');
   const shown = useMemo(() => filterFiles(files, search, origin), [files, search, origin]);
   const groups = useMemo(() => {
@@ -70,8 +72,8 @@ export function FilesListPanel({ viewMode = 'list' }: { viewMode?: FilesViewMode
         </ChoiceMenu>
         <OriginMenu files={files} value={origin} onChange={setOrigin}>
           <button type="button" className={segmentedButton}>
-            <ListFilter className={origin === 'all' ? '' : 'text-accent'} />
-            {t('files.filterByLabel')}
+            <ListFilter className={originName && 'text-accent'} />
+            {originName ?? t('files.filterByLabel')}
           </button>
         </OriginMenu>
       </SegmentedBar>

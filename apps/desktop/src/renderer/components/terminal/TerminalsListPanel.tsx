@@ -26,6 +26,7 @@ export function TerminalsListPanel({ state }: NavigatorProps<'terminals'>) {
     <NavigatorPanel title={t('sidebar.terminals')} headerActions={addButton}>
       <EntityPanel
         placeId="terminals list"
+        containerProps={{ 'aria-label': t('sidebar.terminals'), 'data-list-role': 'terminals' }}
         items={terminals}
         getId={({ id }) => id}
         getLabel={({ title }) => title}

@@ -4,6 +4,7 @@ import { Folder, FolderInput, FolderX, Group, ListFilter, type LucideIcon } from
 import type { ComponentProps } from 'react';
 import { useTranslation } from 'react-i18next';
 import type { FilesViewMode } from '../../../atoms/files-media.ts';
+import { originLabel } from '../../../lib/workspace-files.ts';
 import { Button } from '../../ui/button.tsx';
 import { MenuEntry } from '../../ui/menu-entry.tsx';
 import { FileGridCell, FileListRow, LIST_LAYOUT } from '../views/file-items.tsx';
@@ -40,6 +41,8 @@ function Menus({ browser }: { browser: FileBrowser }) {
     store.assign([...selection], folderId);
     browser.setSelection(new Set());
   };
+  const { origin } = filter;
+  const filterLabel = t('files.filterByLabel');
   const groupings = { none: t('files.groupNone'), kind: t('common.type'), origin: t('files.groupOrigin') };
   return (
     <>
@@ -55,11 +58,19 @@ function Menus({ browser }: { browser: FileBrowser }) {
           ))}
         </PopupMenu>
       )}
-      <OriginMenu files={browser.files} value={filter.origin} onChange={(origin) => browser.changeFilter({ origin })}>
-        <ToolbarButton icon={ListFilter} label={t('files.filterByLabel')} isActive={filter.origin !== 'all'} />
+      <OriginMenu files={browser.files} value={origin} onChange={(next) => browser.changeFilter({ origin: next })}>
+        <ToolbarButton
+          icon={ListFilter}
+          label={origin === 'all' ? filterLabel : `${filterLabel}: ${originLabel(origin)}`}
+          isActive={origin !== 'all'}
+        />
       </OriginMenu>
       <ChoiceMenu align="end" labels={groupings} value={grouping} onChange={browser.setGrouping}>
-        <ToolbarButton icon={Group} label={t('sidebar.group')} isActive={grouping !== 'none'} />
+        <ToolbarButton
+          icon={Group}
+          label={grouping === 'none' ? t('sidebar.group') : `${t('sidebar.group')}: ${groupings[grouping]}`}
+          isActive={grouping !== 'none'}
+        />
       </ChoiceMenu>
     </>
   );

@@ -92,6 +92,7 @@ export function FilesMediaTable({ browser, onOpen }: BrowserViewProps) {
       {({ isSelected, onClick }) => (
         <button
           type="button"
+          aria-current={isSelected}
           className={cn(
             'text-muted tabular flex size-full items-center pl-9 text-left -outline-offset-2',
             isSelected ? 'bg-accent/10' : 'hover:bg-fill-1',

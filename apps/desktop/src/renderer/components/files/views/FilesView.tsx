@@ -22,6 +22,7 @@ function TableRow({ file, isSelected, ...button }: FileItemProps) {
   return (
     <button
       type="button"
+      aria-current={isSelected}
       {...button}
       className={cn(COLUMNS, 'text-muted tabular -outline-offset-2', isSelected ? 'bg-accent/10' : 'hover:bg-fill-1')}
     >
