@@ -9,6 +9,7 @@ import { desktopApi } from '../../../lib/desktop-api.ts';
 import { showDraft } from '../../../lib/drafts/show-draft.ts';
 import { noteUsedChat } from '../../../lib/sessions/unused-chats.ts';
 import { useLatest } from '../../../lib/use-latest.ts';
+import { showFailure } from '../../ui/show-failure.ts';
 import { toast } from '../../ui/toaster.tsx';
 import type { RichTextInputHandle } from '../editor/text-field.ts';
 import { Dictation, placeDictated, type DictationHost, type DictationState } from './dictation.ts';
@@ -34,7 +35,16 @@ const MICROPHONE_FAILURES = new Map([
 function tellFailure(error: unknown): void {
   const known = error instanceof DOMException && MICROPHONE_FAILURES.get(error.name);
   const description = known ? i18n.t(known) : describeFailure(error);
-  toast.error(i18n.t('composer.dictationFailed'), { id: 'dictation', description });
+  const guide = /https:\/\/\S+/.exec(description ?? '')?.[0];
+  const action = guide && {
+    label: i18n.t('common.open'),
+    onClick: () => void desktopApi().openUrl(guide).catch(showFailure),
+  };
+  toast.error(i18n.t('composer.dictationFailed'), {
+    id: 'dictation',
+    description,
+    ...(action && { action, duration: 0 }),
+  });
 }
 
 export function useDictation(onText: DictationHost['onText']) {
