@@ -146,9 +146,7 @@ test('Back after a switch of workspace is served the old one again, and a switch
   await row(chats[2]!).waitFor();
 
   // A form of the settings is kept in the page, which goes with the workspace.
-  await page.evaluate(
-    `dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'settings/app' } }))`,
-  );
+  await page.evaluate(`dispatchEvent(new CustomEvent('velto-agent-navigate', { detail: { route: 'settings/app' } }))`);
   const proxy = page.getByRole('switch', { name: 'Use a proxy' });
   await proxy.click();
   const address = page.url();
