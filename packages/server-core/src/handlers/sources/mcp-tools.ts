@@ -10,9 +10,15 @@ import { permissionsConfigCache } from '@velto/shared/permissions/rules/permissi
 import type { RequestResult } from '@velto/shared/protocol/contract/index';
 import { getSourceCredentialManager } from '@velto/shared/sources/credential-manager';
 import { buildMcpServer, collectEnvSecrets } from '@velto/shared/sources/mcp-server-config';
-import { loadSource, markSource } from '@velto/shared/sources/storage';
+import { loadSource, markSource, markSourceAuthenticated } from '@velto/shared/sources/storage';
 import { TokenRefreshManager } from '@velto/shared/sources/token-refresh-manager';
-import { isSourceUsable, sourceNeedsAuthentication, whyRefused, type LoadedSource } from '@velto/shared/sources/types';
+import {
+  isOAuthSource,
+  isSourceUsable,
+  sourceNeedsAuthentication,
+  whyRefused,
+  type LoadedSource,
+} from '@velto/shared/sources/types';
 import { isLocalMcpEnabled } from '@velto/shared/workspaces/settings';
 import { EngineError, type EngineText, reasonOf, say, tell, tellFailure } from '@velto/shared/i18n/say';
 import type { Logger } from '../../platform/types.ts';
@@ -29,11 +35,12 @@ export async function listMcpTools(
   const source = loadSource(workspaceRootPath, slug);
   if (!source) return { success: false, error: 'Source not found' };
   const refusal = refusalOf(source);
-  if (refusal) return { success: false, ...refusal };
+  if (refusal && !(refusal.lacks === 'sign-in' && (await hasRefusedKey(source)))) return { success: false, ...refusal };
   try {
     const listed = await fetchToolsSignedIn(source, logger);
+    if (refusal) markSourceAuthenticated(workspaceRootPath, slug);
     // Where there is no sign-in, nothing else tells that it works.
-    if (!source.config.connectionStatus) markSource(workspaceRootPath, slug, { connectionStatus: 'connected' });
+    else if (!source.config.connectionStatus) markSource(workspaceRootPath, slug, { connectionStatus: 'connected' });
     const rules = permissionsConfigCache.getMergedConfig({ workspaceRootPath, activeSourceSlugs: [slug] });
     const tools = listed.map((tool) => {
       const { name, description } = tool;
@@ -46,11 +53,16 @@ export async function listMcpTools(
     });
     return { success: true, tools };
   } catch (error) {
+    if (refusal) return { success: false, ...refusal };
     const reason = explain(error, source.config.mcp?.transport === 'stdio');
     logger.error(`Failed to get MCP tools: ${firstLineOf(reason.words)}`);
     return tellFailure(reason);
   }
 }
+
+/** Its service may take the key again, such as after its user has paid. After a sign-out there is none. */
+const hasRefusedKey = async (source: LoadedSource): Promise<boolean> =>
+  !isOAuthSource(source) && (await getSourceCredentialManager().load(source)) !== null;
 
 type Refusal = Omit<RequestResult<'sources:getMcpTools'>, 'success' | 'tools'>;
 

@@ -74,6 +74,15 @@ test('a connector whose token was typed is ready for use, until its server refus
   expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ success: false });
   const refused = { connectionStatus: 'needs_auth', connectionError: 'The service refused the credentials.' };
   expect(loadSourceOrThrow(root, 'vault').config).toMatchObject(refused);
+  expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ lacks: 'sign-in' });
+
+  // As if it took the same token again.
+  await app.call('oauth:complete', await consent());
+  const value = tracker.secrets.findLast((secret) => secret.startsWith('access-'))!;
+  await getSourceCredentialManager().save(loadSourceOrThrow(root, 'vault'), { value });
+  expect(loadSourceOrThrow(root, 'vault').config).toMatchObject(refused);
+  expect(await app.call('sources:getMcpTools', workspaceId, 'vault')).toMatchObject({ success: true });
+  expect(loadSourceOrThrow(root, 'vault').config.connectionStatus).toBe('connected');
 });
 
 test('a token that stops working early is renewed for the list of tools', async () => {
