@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process';
+import { statSync } from 'node:fs';
 import { text } from 'node:stream/consumers';
+import { findGitFolder } from '../utils/disk/git-folder.ts';
 
 /** Empty where git is missing or refuses. It must not ask a server for what a partial clone has left there. */
 async function git(cwd: string, args: string[], input = ''): Promise<string> {
@@ -37,6 +39,11 @@ export async function findElsewhereInGit(root: string, paths: readonly string[])
   );
 }
 
+/** What git follows below some folders, by the path inside `root`. */
+export async function listInGit(root: string, folders: readonly string[]): Promise<Set<string>> {
+  return new Set((await git(root, ['ls-files', '-z', '--', ...folders])).split('\0').filter(Boolean));
+}
+
 /** Enough that one of them is in every clone, unless that is a shallow one. */
 const COMMITS_NOTED = 100;
 
@@ -46,15 +53,24 @@ const addressesOf = async (root: string): Promise<string[]> =>
     // Without the name and the token that may stand in it.
     .flatMap((line) => line.split(' ')[1]?.replace(/\/\/[^/@]*@/, '//') ?? []);
 
-/** By what another clone of the repository is known. */
+/** Systems give the number of a deleted folder to others. */
+export function identifyFolder(path: string): string {
+  const { dev, ino, birthtimeMs } = statSync(path);
+  return `folder ${dev} ${ino} ${birthtimeMs}`;
+}
+
+/** By what the repository is known, and another clone of it. Before the first commit there is only its folder. */
 export async function describeRepository(root: string): Promise<string[]> {
   const commits = await git(root, ['rev-list', '-n', `${COMMITS_NOTED}`, 'HEAD', '--']);
-  return [...commits.split('\n').filter(Boolean), ...(await addressesOf(root))];
+  return [
+    identifyFolder(findGitFolder(root) ?? root),
+    ...commits.split('\n').filter(Boolean),
+    ...(await addressesOf(root)),
+  ];
 }
 
 /** Undefined where git doesn't answer. */
 export async function isDescribedBy(root: string, description: readonly string[]): Promise<boolean | undefined> {
-  if (description.length === 0) return true;
   const answer = await look(root, description);
   if (/ commit /.test(answer)) return true;
   const addresses = await addressesOf(root);

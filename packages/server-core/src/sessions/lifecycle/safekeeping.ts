@@ -7,6 +7,8 @@ import { sessionLogger } from '../runtime-hooks.ts';
 const LOOK_EVERY_MS = 5000;
 /** There can be thousands of chats, and the window is starting. */
 const FOLLOW_AFTER_MS = 15_000;
+/** What others delete or replace must not come back for long. */
+const FOLLOW_EVERY_MS = 600_000;
 
 /** Gives the workspaces that lie in repositories back what a clean-up takes from them. */
 export class Safekeeping {
@@ -17,6 +19,7 @@ export class Safekeeping {
     onRemoved: (path) => this.#each((kept) => kept.noteRemoved(path)),
   });
   #timer: NodeJS.Timeout | undefined;
+  #followTimer: NodeJS.Timeout | undefined;
 
   #each(tell: (kept: KeptFiles) => void): void {
     for (const kept of this.#kept.values()) tell(kept);
@@ -30,11 +33,20 @@ export class Safekeeping {
       this.#kept.set(id, kept);
       await this.#try(kept.bringBack());
     }
-    setTimeout(() => void this.followAll(), FOLLOW_AFTER_MS).unref();
+    this.#followIn(FOLLOW_AFTER_MS);
     this.#timer ??= setTimeout(() => void this.#look(), LOOK_EVERY_MS).unref();
   }
 
-  /** Others may have changed anything since the last start. */
+  #followIn(delay: number): void {
+    clearTimeout(this.#followTimer);
+    const follow = async () => {
+      await this.followAll();
+      if (this.#kept.size > 0) this.#followIn(FOLLOW_EVERY_MS);
+    };
+    this.#followTimer = setTimeout(() => void follow(), delay).unref();
+  }
+
+  /** Others may have changed anything since the last time. */
   async followAll(): Promise<void> {
     for (const kept of this.#kept.values()) await this.#try(kept.followAll());
   }
@@ -64,7 +76,7 @@ export class Safekeeping {
 
   dispose(): void {
     this.#stopFollowing();
-    clearTimeout(this.#timer);
+    for (const timer of [this.#timer, this.#followTimer]) clearTimeout(timer);
     this.#timer = undefined;
     this.#each((kept) => kept.dispose());
     this.#kept.clear();

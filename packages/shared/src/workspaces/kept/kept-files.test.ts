@@ -1,5 +1,15 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { freshConfigFolder } from '@velto/test-kit/config-folder';
@@ -48,7 +58,7 @@ function makeRepository(text: string): void {
 
 beforeEach(async () => {
   freshConfigFolder();
-  for (const folder of [root, data, `${root}.git`]) rmSync(folder, { recursive: true, force: true });
+  for (const folder of [root, data, `${data}-away`, `${root}.git`]) rmSync(folder, { recursive: true, force: true });
   makeRepository('Shop');
   createWorkspaceAtPath(root, 'Shop');
   write(FILES);
@@ -128,4 +138,54 @@ it('follows what is saved and deleted, and puts nothing over what is there', asy
     'made since',
   ]);
   expect(removed.filter((name) => existsSync(name))).toEqual([]);
+});
+
+it('brings back nothing that others have deleted, nor what git follows or only lets others see', async () => {
+  const secrets = 'sources/weather/.credential-cache.json';
+  write({ [secrets]: '{}' });
+  git('checkout', '-qb', 'shared');
+  git('add', '--force', 'sources/weather/config.json', 'canvases');
+  git('commit', '-qm', 'Shared');
+  rmSync(join(root, CHAT, 'attachments/plan.txt'));
+  await open().followAll();
+  expect(['sources/weather/config.json', secrets].map((path) => statSync(join(root, path)).nlink)).toEqual([1, 1]);
+  git('rm', '-rq', 'canvases');
+  git('commit', '-qm', 'Without the canvas');
+  git('clean', '-fdxq');
+  await open().bringBack();
+  expect(left()).toEqual([`${CHAT}/session.jsonl`, 'sources/weather/config.json', 'labels/config.json']);
+  rmSync(join(root, 'sessions'), { recursive: true });
+  await open().bringBack();
+  expect(existsSync(join(root, 'sessions'))).toBe(false);
+});
+
+it('tells a project from another one before its first commit', async () => {
+  rmSync(join(root, '.git'), { recursive: true });
+  git('init', '-q');
+  await open().followAll();
+  git('clean', '-fdxq', '--exclude=README.md');
+  await open().bringBack();
+  expect(left()).toEqual(Object.keys(OURS));
+  rmSync(root, { recursive: true });
+  makeRepository('Garden');
+  await open().bringBack();
+  expect(left()).toEqual([]);
+});
+
+it('keeps two workspaces of one repository apart where only that has room for second names', async () => {
+  const inner = join(root, 'web');
+  write({ 'web/index.js': '' });
+  git('add', 'web');
+  createWorkspaceAtPath(inner, 'Web');
+  write({ 'web/sessions/260102-warm-rain/session.jsonl': OURS[`${CHAT}/session.jsonl`]! });
+  // As on another drive, nothing can be linked into the application's own folder.
+  symlinkSync(join(root, 'missing/drive'), `${data}-away`);
+  const openBoth = () => [root, inner].map((place, index) => new KeptFiles(place, join(`${data}-away`, `ws${index}`)));
+  for (const kept of openBoth()) await kept.followAll();
+  git('clean', '-fdxq');
+  for (const kept of openBoth()) await kept.bringBack();
+  const chats = ['', 'web'].map((place) =>
+    readdirSync(join(root, place, 'sessions')).filter((name) => /^\d/.test(name)),
+  );
+  expect(chats).toEqual([['260101-calm-river'], ['260102-warm-rain']]);
 });

@@ -1,20 +1,20 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { createLogger } from '../../utils/debug.ts';
-import { readTextFile } from '../../utils/disk/files.ts';
+import { readTextFile, stampOfFile } from '../../utils/disk/files.ts';
 import { findGitFolder } from '../../utils/disk/git-folder.ts';
 import { noteWorkspaceFolder } from '../../utils/disk/workspace-presence.ts';
 import { createPauses } from '../../utils/pauses.ts';
 import { isInRepository } from '../branches.ts';
-import { describeRepository, findElsewhereInGit, isDescribedBy } from '../git-answers.ts';
+import { describeRepository, findElsewhereInGit, identifyFolder, isDescribedBy, listInGit } from '../git-answers.ts';
 import { hideOwnSettings } from '../git-ignore.ts';
 import { getWorkspaceSessionsPath } from '../paths.ts';
 import { OWN_FOLDER } from '../places.ts';
-import { isOwnEntry, isPartOurs, listParts, partOf } from './own-parts.ts';
-import { canLink, filesBelow, isInStep, linkBelow, linkNew } from './second-names.ts';
+import { isOwnEntry, isPartOurs, listParts, PART_FOLDERS, partOf } from './own-parts.ts';
+import { canLink, filesBelow, forgetStep, isInStep, linkBelow, linkNew } from './second-names.ts';
 
 const log = createLogger('kept-files');
 
@@ -57,6 +57,8 @@ export class KeptFiles {
   readonly #dataFolder: string;
   #folder: string | undefined;
   readonly #changed = new Set<string>();
+  #inGit: ReadonlySet<string> = new Set();
+  #indexStamp = '';
   #timer: NodeJS.Timeout | undefined;
   #pauseMs = FOLLOW_AFTER_MS;
   #unsureUntil = 0;
@@ -73,34 +75,49 @@ export class KeptFiles {
   /** A file has names on one drive only. */
   #places(): string[] {
     const gitFolder = isInRepository(this.#root) && findGitFolder(this.#root);
-    return [join(this.#dataFolder, 'kept'), ...(gitFolder ? [join(gitFolder, 'velto-kept')] : [])];
+    // One repository can hold several workspaces.
+    const ofWorkspace = `velto-kept-${basename(this.#dataFolder)}`;
+    return [join(this.#dataFolder, 'kept'), ...(gitFolder ? [join(gitFolder, ofWorkspace)] : [])];
   }
 
-  /** Whether a clean-up has been here. Nobody else deletes the mark, or all chats at once. */
+  /** Whether a clean-up has been here. It takes the mark before all else, and nobody else deletes it. */
   get isEmptied(): boolean {
-    const isGone = () => !existsSync(join(this.#root, MARK)) || !existsSync(getWorkspaceSessionsPath(this.#root));
-    return this.#folder !== undefined && existsSync(this.#root) && isGone();
+    return this.#folder !== undefined && existsSync(this.#root) && !existsSync(join(this.#root, MARK));
   }
 
   /** Brings all second names in step with what is there. */
   async followAll(): Promise<void> {
-    const isUsed = isInRepository(this.#root) && existsSync(getWorkspaceSessionsPath(this.#root));
-    if (!isUsed || (this.isEmptied && !(await this.#isReplaced()))) return;
+    const isUsed = this.#folder !== undefined || existsSync(getWorkspaceSessionsPath(this.#root));
+    if (!isUsed || !isInRepository(this.#root) || (this.isEmptied && !(await this.#isReplaced()))) return;
     this.#folder = this.#begin() ?? this.#folder;
     const folder = this.#folder;
     if (!folder) return;
+    const description = await describeRepository(this.#root);
+    if (!this.#folder) return;
+    writeFileSync(join(folder, REPOSITORY), description.join('\n'));
+    await this.#leaveToGit();
     const pause = createRests();
     const parts = new Set(listParts(this.#root));
     for (const part of parts) {
       await pause();
       if (!this.#folder) return;
-      if (isInStep(join(this.#root, part), join(folder, part)) || !isPartOurs(this.#root, part)) continue;
+      // Nothing has come or gone beside the file that makes it ours.
+      if (!isInStep(join(this.#root, part), join(folder, part)) && !isPartOurs(this.#root, part)) continue;
       for (const _step of this.#follow(part)) await pause();
     }
-    const description = await describeRepository(this.#root);
-    if (!this.#folder) return;
-    writeFileSync(join(folder, REPOSITORY), description.join('\n'));
     await this.#forget([...listParts(folder)].filter((part) => !parts.has(part)));
+  }
+
+  /** A clean-up takes none of what git follows, and what others delete there must not come back as the user's. */
+  async #leaveToGit(): Promise<void> {
+    const gitFolder = isInRepository(this.#root) && findGitFolder(this.#root);
+    const stamp = gitFolder ? stampOfFile(join(gitFolder, 'index')) : '';
+    if (stamp === this.#indexStamp) return;
+    const [before, now] = [this.#inGit, await listInGit(this.#root, PART_FOLDERS)];
+    this.#indexStamp = stamp;
+    this.#inGit = now;
+    for (const path of now) if (!before.has(path)) this.#drop(path);
+    for (const path of before) if (!now.has(path) && this.#folder) forgetStep(dirname(join(this.#folder, path)));
   }
 
   #begin(): string | undefined {
@@ -150,6 +167,7 @@ export class KeptFiles {
     this.#folder && path.startsWith(this.#root + sep) ? partOf(this.#root, path) : undefined;
 
   async #followChanged(): Promise<void> {
+    await this.#leaveToGit();
     const start = performance.now();
     const pause = createPauses();
     for (const _step of this.#stepsOfChanged()) await pause();
@@ -168,10 +186,11 @@ export class KeptFiles {
 
   *#follow(part: string): Generator<void> {
     try {
-      const isOwn = (name: string) => isOwnEntry(part, name);
+      if (this.#inGit.has(part)) return;
+      const isWanted = (path: string) => isOwnEntry(part, path) && !this.#inGit.has(`${part}/${path}`);
       // A clean-up that comes to the part in this moment must not count as the user's own change.
       const isSettled = Date.now() >= this.#unsureUntil;
-      yield* linkBelow(join(this.#root, part), join(this.#folder!, part), isSettled, isOwn);
+      yield* linkBelow(join(this.#root, part), join(this.#folder!, part), isSettled, isWanted);
     } catch (error) {
       log.warn(`${part} has no second name:`, error);
     }
@@ -216,10 +235,9 @@ export class KeptFiles {
     const description = readTextFile(join(folder, REPOSITORY))?.split('\n').filter(Boolean) ?? [];
     const gitFolder = isInRepository(this.#root) && findGitFolder(this.#root);
     if (!gitFolder) return undefined;
+    if (description.includes(identifyFolder(gitFolder))) return true;
     // A new clone has its index last.
-    return description.length === 0 || existsSync(join(gitFolder, 'index'))
-      ? isDescribedBy(this.#root, description)
-      : undefined;
+    return existsSync(join(gitFolder, 'index')) ? isDescribedBy(this.#root, description) : undefined;
   }
 
   /** Somebody works on another project in the place. */

@@ -11,7 +11,11 @@ import { isPartOf, isRecordOurs, kindIn } from '../records.ts';
  * inside the workspace.
  */
 
-const FOLDERS = [OWN_FOLDER, ...RECORD_FOLDERS, ...new Set(Object.keys(FILE_FORMS).map((name) => name.split('/')[0]!))];
+export const PART_FOLDERS = [
+  OWN_FOLDER,
+  ...RECORD_FOLDERS,
+  ...new Set(Object.keys(FILE_FORMS).map((name) => name.split('/')[0]!)),
+];
 
 /** Beside the records, they say what git doesn't see. */
 const LISTS = ['.gitignore', '.deleted.json'];
@@ -23,7 +27,7 @@ export function partOf(root: string, path: string): string | undefined {
   const inside = normalizePath(relative(root, path));
   const usual = usualPathOf(inside);
   const place = inside.slice(0, inside.length - usual.length);
-  const isInside = FOLDERS.includes(inside.split('/')[0]!);
+  const isInside = PART_FOLDERS.includes(inside.split('/')[0]!);
   return isInside ? place + usual.split('/').slice(0, 2).join('/') : undefined;
 }
 
@@ -31,7 +35,7 @@ export function partOf(root: string, path: string): string | undefined {
 export function* listParts(root: string, folder = ''): Generator<string> {
   for (const entry of attempt(() => readEntries(join(root, folder)), [])) {
     const path = folder ? `${folder}/${entry.name}` : entry.name;
-    if (!FOLDERS.includes(path.split('/')[0]!)) continue;
+    if (!PART_FOLDERS.includes(path.split('/')[0]!)) continue;
     if (entry.isDirectory() && !usualPathOf(path).includes('/')) yield* listParts(root, path);
     else yield path;
   }
@@ -47,8 +51,14 @@ export function isPartOurs(root: string, part: string): boolean {
   return isWorkspaceFile(file) && !isFileForeign(root, file);
 }
 
-/** Whether what lies in a part belongs to it. The rest is the user's, who may have had the folder before. */
-export function isOwnEntry(part: string, name: string): boolean {
+/** A readable copy of secrets, which is made anew when it is needed. */
+const SECRETS = '.credential-cache.json';
+
+/**
+ * Whether what lies in a part, at a path inside it, belongs to it. The rest is the user's, who may have had the folder
+ * before.
+ */
+export function isOwnEntry(part: string, path: string): boolean {
   const kind = kindIn(usualPathOf(part).split('/')[0]!);
-  return !kind || isPartOf(kind, name);
+  return path !== SECRETS && (!kind || isPartOf(kind, path.split('/')[0]!));
 }

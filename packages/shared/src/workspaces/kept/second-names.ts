@@ -1,5 +1,6 @@
 import { existsSync, linkSync, lstatSync, mkdirSync, rmSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { attempt } from '@velto/core/attempt';
 import { readEntries } from '../../utils/disk/entries.ts';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
@@ -35,25 +36,29 @@ export const isInStep = (from: string, to: string): boolean => {
   return now !== undefined && now.isDirectory() && now.mtimeMs === known?.mtimeMs;
 };
 
+/** So that the next follower looks at each file again. */
+export const forgetStep = (to: string): void => void attempt(() => utimesSync(to, 0, 0));
+
 /**
  * Gives each file below a folder a second name below another one, and takes away those of files that have gone, unless
- * others may just be deleting them. Folders without any files get none.
+ * others may just be deleting them. Paths are asked for as they are inside the folder. Folders without any files get none.
  */
 export function* linkBelow(
   from: string,
   to: string,
   mayForget: boolean,
-  isWanted = (_name: string) => true,
+  isWanted: (path: string) => boolean,
+  inside = '',
 ): Generator<void> {
   const now = look(from);
   if (!now?.isDirectory()) return void canLink(from, to);
   const isSame = isInStep(from, to);
   let isWhole = true;
-  const entries = readEntries(from).filter(({ name }) => isWanted(name) && !isPassing(name));
+  const entries = readEntries(from).filter(({ name }) => isWanted(inside + name) && !isPassing(name));
   for (const entry of entries) {
     yield;
     const [path, second] = [join(from, entry.name), join(to, entry.name)];
-    if (entry.isDirectory()) yield* linkBelow(path, second, mayForget);
+    if (entry.isDirectory()) yield* linkBelow(path, second, mayForget, isWanted, `${inside}${entry.name}/`);
     else if (!isSame) isWhole = canLink(path, second) && isWhole;
   }
   if (isSame) return;
