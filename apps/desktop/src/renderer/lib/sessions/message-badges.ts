@@ -1,7 +1,6 @@
 import type { ContentBadge } from '@velto/core/index';
 import { isRecord } from '@velto/shared/utils/is-record';
 import { isOnNetworkShare } from '@velto/ui/markdown/links';
-import { getPathBasename } from '../platform.ts';
 import { readPlanApproval } from './plan-approval.ts';
 
 const COMPACT_COMMAND = /^\/([A-Za-z]+)(?=\s|$)/;
@@ -18,7 +17,7 @@ function planBadge(message: string): ContentBadge[] {
   const path = PLAN_EXECUTION.exec(message)?.[1];
   if (!path) return [];
   const start = PLAN_PREFIX_LENGTH;
-  const label = getPathBasename(path) || 'plan.md';
+  const label = path.split(/[\\/]/).at(-1) || 'plan.md';
   return [{ type: 'file', label, rawText: path, filePath: path, start, end: start + path.length }];
 }
 

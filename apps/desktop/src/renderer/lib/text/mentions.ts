@@ -3,7 +3,6 @@ import { AGENTS_PLUGIN_NAME, MENTION_PATTERNS, parseMentions, stripAllMentions }
 import type { LoadedSkill } from '@velto/shared/skills/types';
 import type { LoadedSource } from '@velto/shared/sources/types';
 import { getSkillIconSync, getSourceIconSync } from '../icons/icon-strings.ts';
-import { getPathBasename } from '../platform.ts';
 
 export { parseMentions } from '@velto/shared/mentions/index';
 
@@ -78,7 +77,7 @@ export function extractBadges(
       return { label: skill.metadata.name || id, rawText: `[skill:${plugin}:${id}]`, ...withIcon(icon) };
     }
     const config = type === 'source' && configBySlug.get(id);
-    if (!config) return { label: getPathBasename(id) || id, filePath: id };
+    if (!config) return { label: id.split(/[\\/]/).at(-1) || id, filePath: id };
     return { label: config.name || id, ...withIcon(getSourceIconSync({ config, workspaceId }, BADGE_ICON_COLOR)) };
   };
   return findMentionMatches(text, [...skillBySlug.keys()], [...configBySlug.keys()]).map((match) => ({
