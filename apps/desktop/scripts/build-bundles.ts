@@ -8,8 +8,11 @@ import { BUNDLE_FOLDER, BUNDLES, findCurrentBundle, recordOf, versionOf } from '
 import { build, transform, type Plugin } from 'esbuild';
 
 const ROOT = resolve(import.meta.dirname, '../../..');
-/** Zod alone is a hundred modules; its schemas work with the copy that other libraries load. */
-const JOINED = /^(@velto\/|zod$|zod\/)/;
+/**
+ * What a start needs. Zod alone is a hundred modules; its schemas work with the copy that other libraries load. Others
+ * come in the older format, of which Node reads each file twice.
+ */
+const JOINED = /^(@velto\/|zod$|zod\/|ws$|i18next$|croner$|shell-quote$)/;
 /** An instance that still runs loads further files of the bundle that it started with. */
 const KEEP_OLD_MS = 7 * 24 * 3_600_000;
 
@@ -22,7 +25,7 @@ function __placeOf(path) {
   const url = new URL(path, import.meta.url).href;
   return { url, filename: __pathOf(url), dirname: __dirnameOf(__pathOf(url)), main: false };
 }`;
-/** What the agent's older libraries expect. */
+/** What older libraries expect. */
 const REQUIRE = `
 import { createRequire as __requireFrom } from 'node:module';
 const require = __requireFrom(import.meta.url);`;
@@ -107,7 +110,7 @@ async function buildBundle([name, source]: [name: string, source: string]): Prom
     platform: 'node',
     conditions: [],
     external: [UNJOINED],
-    banner: { js: isAgent ? PLACE_OF + REQUIRE : PLACE_OF },
+    banner: { js: PLACE_OF + REQUIRE },
     metafile: true,
     logLevel: 'error',
     plugins: [...(isAgent ? [] : [librariesStay]), libraryInEnglish, modulesKeepTheirPlace(sources)],

@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { onEndSignal } from '@velto/server-core/platform/end-signals';
 import { surviveUncaughtErrors } from '@velto/server-core/platform/process-errors';
 import { endProcess } from '@velto/shared/utils/end-process';
@@ -45,6 +46,9 @@ export async function launch(argv: string[], claimed?: Promise<Claim | null>): P
   });
   onEndSignal(() => void shell.quit());
   try {
+    // In parts: the browser asks this thread for the window's page meanwhile.
+    await import('@velto/server-core/engines/session-manager');
+    await nextTurn();
     const { Application } = await import('./application.ts');
     await new Application(shell, claim.pageOrigin).start(deepLinkOf(argv));
   } catch (error) {
