@@ -65,7 +65,7 @@ export function MetadataBadge(props: MetadataBadgeProps) {
       )}
     >
       {icon}
-      <span className="max-w-60 truncate">{label}</span>
+      <span className="max-w-60 truncate max-md:max-w-32">{label}</span>
       <BadgeValue value={value} onValueClick={onValueClick} valueHintIcon={valueHintIcon} />
       {showChevron && <ChevronDown className="size-3 opacity-50" />}
     </button>
