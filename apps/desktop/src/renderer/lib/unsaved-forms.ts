@@ -9,18 +9,25 @@ import * as storage from './storage.ts';
 const forms = new Map<string, unknown>();
 const listeners = new Set<() => void>();
 
-/** Written over an hour, so they outlive the window too, and are the same in all. Others can hold secrets. */
+/** Written over an hour, so they outlive the window too, and any other can go on with them. Others can hold secrets. */
 const isLasting = (key: string): boolean => /^(?:flow|task)\//.test(key);
 
-const isStored = (key: string): boolean => storage.getRaw(storage.KEYS.unsavedForm, key) !== null;
+/** Forms that somebody has typed into here: another window may have begun another one in the meantime. */
+const typedHere = new Set<string>();
+
+const isSame = (key: string, stored: string | null): boolean => stored === JSON.stringify(forms.get(key));
+const isStored = (key: string): boolean => isSame(key, storage.getRaw(storage.KEYS.unsavedForm, key));
 beforeClose(() => [...forms.keys()].every(isStored));
 
 export const getUnsavedForm = <Form>(key: string): Form | undefined => forms.get(key) as Form | undefined;
 
 /** Undefined once it is saved or given up. */
 export function keepForm(key: string, form: unknown): void {
+  const isOthers = form === undefined && !isStored(key);
   take(key, form);
-  if (!isLasting(key)) return;
+  if (form === undefined) typedHere.delete(key);
+  else typedHere.add(key);
+  if (!isLasting(key) || isOthers) return;
   try {
     if (form !== undefined) return storage.setRaw(storage.KEYS.unsavedForm, JSON.stringify(form), key);
   } catch {
@@ -38,9 +45,12 @@ function take(key: string, form: unknown): void {
 const takeStored = (key: string): void => take(key, storage.get(storage.KEYS.unsavedForm, undefined, key));
 
 for (const key of storage.listSuffixes(storage.KEYS.unsavedForm)) takeStored(key);
-window.addEventListener('storage', ({ key: entry }) => {
+window.addEventListener('storage', ({ key: entry, oldValue, newValue }) => {
   const key = entry && storage.suffixOf(storage.KEYS.unsavedForm, entry);
-  if (key) takeStored(key);
+  // Saved or given up elsewhere as it is here, it is no longer unsaved.
+  const isDone = key && newValue === null && isSame(key, oldValue);
+  if (isDone) typedHere.delete(key);
+  if (key && !typedHere.has(key)) takeStored(key);
 });
 
 function subscribe(listener: () => void): () => void {

@@ -5,7 +5,7 @@ import { atom, type createStore } from 'jotai';
 import { TASK_STARTED_TOAST } from '../../../atoms/board.ts';
 import { desktopApi } from '../../../lib/desktop-api.ts';
 import { describeFirstError } from '../../../lib/text/first-error.ts';
-import { keepForm } from '../../../lib/unsaved-forms.ts';
+import { getUnsavedForm, keepForm } from '../../../lib/unsaved-forms.ts';
 import { confirmOverwrite } from '../../ui/confirm.ts';
 import { toast } from '../../ui/toaster.tsx';
 import { discardDraft, requestPlan } from './request-plan.ts';
@@ -76,7 +76,14 @@ export class TaskDraft {
 
   update(patch: Partial<DraftState>): void {
     this.#store.set(this.stateAtom, { ...this.state, ...patch });
-    if (patch.isChanged !== undefined || patch.form) keepForm(this.#key, this.state.isChanged ? this : undefined);
+    if (patch.isChanged === undefined && !patch.form) return;
+    if (this.state.isChanged) keepForm(this.#key, this);
+    else this.#forget();
+  }
+
+  /** Another window may be writing another task. */
+  #forget(): void {
+    if (getUnsavedForm(this.#key) === this) keepForm(this.#key, undefined);
   }
 
   edit(patch: Partial<SpecForm>): void {
@@ -138,7 +145,7 @@ export class TaskDraft {
     this.state.generation?.abort();
     discardDraft(this.#plannerId);
     this.#plannerId = undefined;
-    keepForm(this.#key, undefined);
+    this.#forget();
   }
 
   #refuse(key: string): void {
