@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import type { PermissionRequest } from '../../../permissions/permission-request.ts';
 import { getSessionPath } from '../../../sessions/paths.ts';
 import { PrerequisiteManager } from '../../managers/prerequisite-manager.ts';
+import { SourceManager } from '../../managers/source-manager.ts';
 import { makeSessionFixture } from '../../pre-tool-use/fixture.ts';
 import type { ToolHookHost } from '../../tool-gate/check-context.ts';
 import { PermissionBridge } from '../../tool-gate/permission-bridge.ts';
@@ -26,7 +27,7 @@ function startHost() {
     session: { id: root, workingDirectory: root },
     workspace: { id: 'ws', rootPath: root },
     workingDirectory: root,
-    sourceManager: { getActiveSlugs: () => new Set(), getAllSources: () => [] },
+    sourceManager: new SourceManager(),
     permissionManager,
     permissions,
     emitAutomationEvent: async () => {},
