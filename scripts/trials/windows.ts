@@ -10,7 +10,7 @@ import type { Session } from '@velto/shared/protocol/sessions';
 import { startFakeAnthropic } from '@velto/test-kit/models/fake-anthropic-server';
 import { startFakeOpenAi } from '@velto/test-kit/models/fake-openai-server';
 import { WatchingWindow } from '../lib/watching-window.ts';
-import { NODE, setUpWindows, type WindowsComputer } from '../lib/windows/computer.ts';
+import { NODE, onWindows, type WindowsComputer } from '../lib/windows/computer.ts';
 import { serveGit } from '../lib/windows/git-server.ts';
 import { runTests } from '../lib/windows/tests.ts';
 
@@ -24,8 +24,9 @@ const BACKENDS = { anthropic: 'anthropic-api', openai: 'pi-api-key' };
  * What a user of Windows does in a terminal, played by wine on Linux: the headless server, a chat with each agent
  * program, Ctrl+C, the server again. Then the engine's tests, whose failures are told by name.
  */
-export default async function run(): Promise<string[]> {
-  const computer = setUpWindows();
+export default (): Promise<string[]> => onWindows(run);
+
+async function run(computer: WindowsComputer): Promise<string[]> {
   await serveGit(computer);
   await using owned = new AsyncDisposableStack();
   const models = {
@@ -37,16 +38,10 @@ export default async function run(): Promise<string[]> {
     const { ended } = open(computer, 'packages/test-kit/src/seed-connection.ts', model.url, protocol);
     assert.equal(await ended, 0, `No connection for ${protocol}`);
   }
-  const lines: string[] = [];
   const chats = new Map<string, string>();
   let server = await startServer(computer);
   for (const [protocol, llmConnection] of Object.entries(BACKENDS)) {
-    try {
-      chats.set(protocol, await talk(server.window, llmConnection, `${protocol} answers`));
-      lines.push(`${protocol}: answered`);
-    } catch (error) {
-      lines.push(`${protocol}: ${(error as Error).message}`);
-    }
+    chats.set(protocol, await talk(server.window, llmConnection, `${protocol} answers`));
   }
   await server.stop();
   for (const id of chats.values()) moveToCloud(computer, id);
@@ -56,7 +51,7 @@ export default async function run(): Promise<string[]> {
     assert.equal(messages.at(-1)?.content, `${protocol} answers`);
   }
   await server.stop();
-  return [...lines, 'Ctrl+C, start: the chats are there', ...(await runTests(computer))];
+  return ['both agents answer', 'Ctrl+C, start: the chats are there', ...(await runTests(computer))];
 }
 
 /** To wine, a folder behind a link of Linux bears the mark that OneDrive gives to all that it keeps. */
@@ -115,5 +110,5 @@ async function talk(window: WatchingWindow, llmConnection: string, expected: str
     last = window.session(chat.id).messages.at(-1)?.content;
     if (last === expected) return chat.id;
   }
-  throw new Error(`said "${last}"`);
+  throw new Error(`Instead of "${expected}" it said "${last}"`);
 }

@@ -35,6 +35,7 @@ export default class {
         file.relativeModuleId,
         errors.map(({ message }) => message),
       );
+    note('file', file.relativeModuleId);
   }
 
   onTestRunEnd(_files, errors) {

@@ -1,13 +1,14 @@
 import assert from 'node:assert/strict';
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, openSync, readFileSync, rmSync } from 'node:fs';
+import { openSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
-import { NODE, type WindowsComputer } from './computer.ts';
+import { endWine, NODE, startWine, type WindowsComputer } from './computer.ts';
 
 const TESTS = ['packages/server-core', 'shared/src/config', 'permissions/gate', 'tool-gate'];
-const LONGEST_MS = 90 * 60_000;
+const MOST_STARTS = 4;
+const STILL_MS = 15 * 60_000;
 
 /** What a test fails for that Windows can, by what it says or by its name. */
 const LACKS: readonly [lack: string, RegExp][] = [
@@ -20,7 +21,7 @@ const LACKS: readonly [lack: string, RegExp][] = [
 ];
 
 interface Result {
-  kind: 'passed' | 'failed' | 'end';
+  kind: 'passed' | 'failed' | 'file' | 'end';
   name: string;
   words: string;
 }
@@ -43,17 +44,34 @@ export async function runTests(computer: WindowsComputer): Promise<string[]> {
   return [`engine tests: ${passed} passed, ${failures.length} failed`, ...explained];
 }
 
-async function runAll({ env, project }: WindowsComputer): Promise<Result[]> {
+/** wine's own server may crash in the middle, and its programs then stand still: the files that are left run anew. */
+async function runAll(computer: WindowsComputer): Promise<Result[]> {
+  const file = join(computer.project, 'test-results.jsonl');
+  writeFileSync(file, '');
+  for (let start = 1; start <= MOST_STARTS; start++) {
+    endWine();
+    await Promise.race([startWine(), runRest(computer), standstill(file)]);
+    const lines = readFileSync(file, 'utf8').split('\n');
+    const results = lines.filter(Boolean).map((line) => JSON.parse(line) as Result);
+    if (results.at(-1)?.kind === 'end') return results;
+    const done = results.filter(({ kind }) => kind === 'file');
+    console.log(`  wine came to a standstill after ${done.length} test files`);
+    const ofDone = results.filter(({ name }) => done.some((whole) => name.startsWith(whole.name)));
+    writeFileSync(file, ofDone.map((result) => `${JSON.stringify(result)}\n`).join(''));
+  }
+  throw new Error(`The tests came to no end, see test-output.txt in ${computer.project}`);
+}
+
+async function runRest({ env, project }: WindowsComputer): Promise<unknown> {
   const config = ['--config', 'scripts/lib/windows/vitest.config.mjs', '--project', 'node'];
   const [wine, node] = NODE;
-  const file = join(project, 'test-results.jsonl');
-  rmSync(file, { force: true });
-  const output = openSync(join(project, 'test-output.txt'), 'w');
+  const output = openSync(join(project, 'test-output.txt'), 'a');
   const words = [node, 'node_modules/vitest/vitest.mjs', 'run', ...config, ...TESTS];
-  const tests = spawn(wine, words, { cwd: project, env, stdio: ['ignore', output, output] });
-  await Promise.race([once(tests, 'close'), wait(LONGEST_MS, undefined, { ref: false })]);
-  const lines = existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n') : [];
-  const results = lines.map((line) => JSON.parse(line) as Result);
-  if (results.at(-1)?.kind === 'end') return results;
-  throw new Error(`The tests came to no end after ${results.length} of them, see test-output.txt in ${project}`);
+  return once(spawn(wine, words, { cwd: project, env, stdio: ['ignore', output, output] }), 'close');
+}
+
+/** Settles once no test has ended for long. */
+async function standstill(file: string): Promise<void> {
+  do await wait(STILL_MS, undefined, { ref: false });
+  while (Date.now() - statSync(file).mtimeMs < STILL_MS);
 }

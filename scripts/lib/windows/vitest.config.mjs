@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { isAbsolute } from 'node:path';
 import project from '../../../vitest.config.ts';
 import { followLink } from './preload.mjs';
@@ -25,7 +26,20 @@ const patient = {
   chaiConfig: { truncateThreshold: 0 },
 };
 
+/** What has run before wine came to a standstill. */
+const noted = readFileSync('test-results.jsonl', 'utf8');
+const done = Array.from(noted.matchAll(/^{"kind":"file","name":"(.+?)"/gm), ([, file]) => file);
+
 const { test } = project;
 const root = process.cwd();
-const projects = test.projects.map((each) => ({ root, plugins: [links], test: { ...each.test, ...patient } }));
-export default { root, test: { ...test, projects, reporters: ['default', './scripts/lib/windows/reporter.mjs'] } };
+const projects = test.projects.map(({ test: own }) => ({
+  root,
+  plugins: [links],
+  test: { ...own, ...patient, exclude: [...(own.exclude ?? []), ...done] },
+}));
+// One server of wine's works for all of them.
+const maxWorkers = 3;
+export default {
+  root,
+  test: { ...test, projects, maxWorkers, reporters: ['default', './scripts/lib/windows/reporter.mjs'] },
+};
