@@ -22,19 +22,23 @@ it('has all chats of a repository back after a clean-up, at work and at the next
   const workspace = addWorkspace({ name: 'Shop', rootPath: root });
   engine.manager.openWorkspace(workspace);
   await engine.manager.engine.safekeeping.followAll();
-  const [kept, deleted] = [
+  const [kept, deleted, deletedLater] = [
+    await engine.manager.createSession(workspace.id),
     await engine.manager.createSession(workspace.id),
     await engine.manager.createSession(workspace.id),
   ];
-  for (const { id } of [kept, deleted]) await engine.ask(id, 'Hello');
+  for (const { id } of [kept, deleted, deletedLater]) await engine.ask(id, 'Hello');
   await engine.manager.deleteSession(deleted.id);
   await engine.close();
   git('clean', '-fdxq');
   engine = await startEngine(echo);
-  expect(engine.manager.getSessions(workspace.id).map(({ id }) => id)).toEqual([kept.id]);
-  // Nobody has opened it since, and now somebody does.
+  const ids = engine.manager.getSessions(workspace.id).map(({ id }) => id);
+  expect(ids.toSorted()).toEqual([kept.id, deletedLater.id].toSorted());
   git('clean', '-fdxq');
+  await engine.manager.deleteSession(deletedLater.id);
+  // Nobody has opened it since, and now somebody does.
   expect((await engine.manager.getSession(kept.id))?.messages).toHaveLength(2);
+  expect(existsSync(join(root, 'sessions', deletedLater.id))).toBe(false);
   git('clean', '-fdxq');
   const settings = join(root, '.velto-workspace/config.json');
   await vi.waitFor(() => expect(existsSync(settings)).toBe(true), { timeout: 20_000 });

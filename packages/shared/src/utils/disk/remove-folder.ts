@@ -39,7 +39,8 @@ function* removeInSteps({ root, folder, mainFile, isPart = () => true }: Removal
     // With its drive away the folder only seems to be gone.
     if (!existsSync(root) || isWorkspaceAway(root)) throw new EngineError(describeAway(root));
     const stats = lstatSync(folder, { throwIfNoEntry: false });
-    if (!stats) return;
+    // What a clean-up of the repository has just taken must not come back either.
+    if (!stats) return noteRemoved(folder);
     accessSync(dirname(folder), constants.W_OK);
     // Of a link only the link goes.
     // Another process may be removing the same, and then there are none.

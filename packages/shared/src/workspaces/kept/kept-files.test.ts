@@ -58,7 +58,8 @@ function makeRepository(text: string): void {
 
 beforeEach(async () => {
   freshConfigFolder();
-  for (const folder of [root, data, `${data}-away`, `${root}.git`]) rmSync(folder, { recursive: true, force: true });
+  for (const folder of [root, data, `${data}-away`, `${root}.git`, `${root}-moved`])
+    rmSync(folder, { recursive: true, force: true });
   makeRepository('Shop');
   createWorkspaceAtPath(root, 'Shop');
   write(FILES);
@@ -101,6 +102,14 @@ it('leaves to a stash what git could not bring back over others', async () => {
   expect(left()).toEqual([]);
   git('stash', 'pop', '-q');
   expect(left()).toEqual(Object.keys(FILES));
+});
+
+it('leaves its files to a workspace that was moved when a new clone comes to lie in its place', async () => {
+  execFileSync('git', ['clone', '-q', '--bare', root, `${root}.git`]);
+  renameSync(root, `${root}-moved`);
+  execFileSync('git', ['clone', '-q', `${root}.git`, root], { stdio: 'pipe' });
+  await open().bringBack();
+  expect(left()).toEqual([]);
 });
 
 it('puts no chats into another project, and looks after those that are made there', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -237,7 +237,9 @@ export class KeptFiles {
     if (!gitFolder) return undefined;
     if (description.includes(identifyFolder(gitFolder))) return true;
     // A new clone has its index last.
-    return existsSync(join(gitFolder, 'index')) ? isDescribedBy(this.#root, description) : undefined;
+    const isClone = existsSync(join(gitFolder, 'index')) ? await isDescribedBy(this.#root, description) : undefined;
+    // Moved, the workspace goes on elsewhere, with these very files.
+    return isClone && statSync(join(folder, MARK)).nlink > 1 ? undefined : isClone;
   }
 
   /** Somebody works on another project in the place. */
