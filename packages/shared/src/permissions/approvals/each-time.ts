@@ -1,4 +1,4 @@
-import { commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
+import { behindRun, commandBaseName, hasDangerousArguments, type SimpleCommand } from '../commands/index.ts';
 import { isRiskyGit } from './git-risks.ts';
 import { DANGEROUS_COMMANDS, RUNNERS } from './permission-commands.ts';
 
@@ -6,7 +6,9 @@ import { DANGEROUS_COMMANDS, RUNNERS } from './permission-commands.ts';
 const SETS_VARIABLE = /^printf -v/;
 
 /** What must be asked for each time, however often its program was allowed. */
-export function needsConsentEachTime({ name, text, words }: SimpleCommand): boolean {
+export function needsConsentEachTime(command: SimpleCommand): boolean {
+  const { name, text, words } = command;
+  const started = behindRun(command);
   const base = commandBaseName(name);
   const [, ...args] = words.map(({ value }) => value);
   return (
@@ -14,6 +16,7 @@ export function needsConsentEachTime({ name, text, words }: SimpleCommand): bool
     DANGEROUS_COMMANDS.includes(base) ||
     SETS_VARIABLE.test(text) ||
     hasDangerousArguments([base, ...args]) ||
-    (base === 'git' && isRiskyGit(args))
+    (base === 'git' && isRiskyGit(args)) ||
+    (started !== command && needsConsentEachTime(started))
   );
 }

@@ -7,7 +7,7 @@ import { findUncovered } from './permission-coverage.ts';
 
 const approvals = {
   isCommandWhitelisted: (name: string) =>
-    /^(?:printf|hash|git|git.exe|gh|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|pytest|\.venv\/bin\/activate)$/.test(
+    /^(?:printf|hash|git|git.exe|gh|node|deno|php|python3|perl|find|awk|sed|docker|nodemon|tar|pip|pytest|uv|bun|\.venv\/bin\/activate)$/.test(
       name,
     ),
   isDomainWhitelisted: (host: string) => host === 'a.example',
@@ -61,6 +61,10 @@ it.each([
   ['git merge -s ours feature/a', true],
   ['gh gist clone a b -- -c core.hooksPath=./hooks', false],
   ['pytest tests/git tests/npm', true],
+  ['uv run pytest tests/git', true],
+  ['uv run git status -s && uv run git restore .', false],
+  ['bun run rm -rf src', false],
+  ['bun run --silent rm -rf src', false],
   ['git bisect good', true],
   ['git submodule --quiet foreach ./a.sh', false],
   ['gh auth token', false],

@@ -1,5 +1,6 @@
 import { isAbsolute } from 'node:path';
 import {
+  behindRun,
   behindTimeout,
   commandBaseName,
   followCommandLine,
@@ -159,7 +160,7 @@ class LineJudge {
     // What is added to a commit is only read.
     const mayWrite = !program.text.startsWith('git add ');
     const grantsRights = (place: string) => mayWrite && this.#place.grantsRights(place);
-    const isLost = (place: string) => mayReplaceFiles(program) && isOnlyCopy(place, this.#isFar);
+    const isLost = (place: string) => mayReplaceFiles(behindRun(program)) && isOnlyCopy(place, this.#isFar);
     const isAskedEachTime = (place: string) => grantsRights(place) || isLost(place);
     if (standings.some(({ is }) => is === 'never') || told.places.some(isAskedEachTime)) return undefined;
     const places = standings.flatMap((standing) => (standing.is === 'new' ? standing.place : []));

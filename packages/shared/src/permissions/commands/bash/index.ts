@@ -17,7 +17,7 @@ export {
   type CommandJudge,
   type SimpleCommand,
 } from './simple-command.ts';
-export { behindTimeout } from './simpler-form.ts';
+export { behindRun, behindTimeout } from './simpler-form.ts';
 export type { ShellWord } from './words.ts';
 
 /** Allows a line only when each of its commands is known to change nothing. Never throws. */

@@ -9,6 +9,13 @@ export function behindTimeout(command: SimpleCommand): SimpleCommand {
   return program && !program.isPattern && TIMEOUT.test(command.text) ? toCommand([program, ...args]) : command;
 }
 
+/** The program that "uv run", "bundle exec" and their like start, as "bun run rm -r a" does; otherwise the command itself. */
+export function behindRun(command: SimpleCommand): SimpleCommand {
+  const [, action, ...args] = command.words;
+  const start = /^(?:run|exec)$/.test(action?.value ?? '') ? args.findIndex(({ value }) => !value.startsWith('-')) : -1;
+  return start < 0 ? command : toCommand(args.slice(start));
+}
+
 /** With a script that only changes the output, sed does no more than with "p". */
 function withPlainScript(command: SimpleCommand): SimpleCommand {
   const [sed, ...args] = command.words;
