@@ -158,6 +158,9 @@ it('brings back nothing that others have deleted, nor what git follows or only l
   rmSync(join(root, CHAT, 'attachments/plan.txt'));
   await open().followAll();
   expect(['sources/weather/config.json', secrets].map((path) => statSync(join(root, path)).nlink)).toEqual([1, 1]);
+  git('rm', '-q', '--cached', 'sources/weather/config.json');
+  await open().followAll();
+  expect(statSync(join(root, 'sources/weather/config.json')).nlink).toBe(2);
   git('rm', '-rq', 'canvases');
   git('commit', '-qm', 'Without the canvas');
   git('clean', '-fdxq');

@@ -1,6 +1,6 @@
 import { existsSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { basename, dirname, join, relative, sep } from 'node:path';
+import { basename, join, relative, sep } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { attempt } from '@velto/core/attempt';
 import { createLogger } from '../../utils/debug.ts';
@@ -14,7 +14,7 @@ import { hideOwnSettings } from '../git-ignore.ts';
 import { getWorkspaceSessionsPath } from '../paths.ts';
 import { OWN_FOLDER } from '../places.ts';
 import { isOwnEntry, isPartOurs, listParts, PART_FOLDERS, partOf } from './own-parts.ts';
-import { canLink, filesBelow, forgetStep, isInStep, linkBelow, linkNew } from './second-names.ts';
+import { canLink, filesBelow, isInStep, linkBelow, linkNew } from './second-names.ts';
 
 const log = createLogger('kept-files');
 
@@ -117,7 +117,6 @@ export class KeptFiles {
     this.#indexStamp = stamp;
     this.#inGit = now;
     for (const path of now) if (!before.has(path)) this.#drop(path);
-    for (const path of before) if (!now.has(path) && this.#folder) forgetStep(dirname(join(this.#folder, path)));
   }
 
   #begin(): string | undefined {

@@ -1,6 +1,5 @@
 import { existsSync, linkSync, lstatSync, mkdirSync, rmSync, utimesSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { attempt } from '@velto/core/attempt';
 import { readEntries } from '../../utils/disk/entries.ts';
 import { TEMPORARY_FILE_PATTERN } from '../../utils/disk/files.ts';
 import { namesIn } from '../../utils/disk/names-in.ts';
@@ -36,9 +35,6 @@ export const isInStep = (from: string, to: string): boolean => {
   return now !== undefined && now.isDirectory() && now.mtimeMs === known?.mtimeMs;
 };
 
-/** So that the next follower looks at each file again. */
-export const forgetStep = (to: string): void => void attempt(() => utimesSync(to, 0, 0));
-
 /**
  * Gives each file below a folder a second name below another one, and takes away those of files that have gone, unless
  * others may just be deleting them. Paths are asked for as they are inside the folder. Folders without any files get none.
@@ -53,8 +49,10 @@ export function* linkBelow(
   const now = look(from);
   if (!now?.isDirectory()) return void canLink(from, to);
   const isSame = isInStep(from, to);
-  let isWhole = true;
-  const entries = readEntries(from).filter(({ name }) => isWanted(inside + name) && !isPassing(name));
+  const all = readEntries(from).filter(({ name }) => !isPassing(name));
+  const entries = all.filter(({ name }) => isWanted(inside + name));
+  // The others can become wanted without a change to the folder.
+  let isWhole = entries.length === all.length;
   for (const entry of entries) {
     yield;
     const [path, second] = [join(from, entry.name), join(to, entry.name)];
