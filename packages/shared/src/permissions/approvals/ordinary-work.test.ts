@@ -30,6 +30,7 @@ node scripts/migrate.js
 node scripts/migrate.js --dry-run --env=development
 NODE_ENV=test node scripts/seed.js
 node --test test/
+npm test -- --test-name-pattern="login"
 timeout 60 npm test
 mkdir -p src/routes/orders
 touch src/routes/orders/index.ts

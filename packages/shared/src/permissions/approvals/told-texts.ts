@@ -16,7 +16,7 @@ const IN_PLAIN_WORD =
 export const withoutAddresses = (word: string): string => word.replace(IN_PLAIN_WORD, '');
 
 /** What stands behind these is only kept, searched for or shown. */
-const KEEPS_NEXT = /^--(?:message|title|body|notes|description|grep|testNamePattern|exclude)$/;
+const KEEPS_NEXT = /^--(?:message|title|body|notes|description|grep|test-?[nN]ame-?[pP]attern|exclude)$/;
 /** Of one word behind these it isn't plain what it is, as in "docker run -t bash". */
 const MAY_KEEP_NEXT = /^-(?:[aqsv]*m|[kt])$/;
 
