@@ -60,10 +60,14 @@ const MAKING_MS = 1000;
 
 /**
  * Whoever opened a folder that stood there meant its files. Earlier versions did not write that down, and who wants no
- * folder has null in its place.
+ * folder has null in its place. A repository that is younger than its workspace was cloned, and its settings came after
+ * it or with it.
  */
-const wasOpened = (rootPath: string, createdAt: number): boolean =>
-  dirname(rootPath) !== DEFAULT_WORKSPACES_DIR && statSync(rootPath).birthtimeMs < createdAt - MAKING_MS;
+function wasOpened(rootPath: string, createdAt: number): boolean {
+  if (dirname(rootPath) === DEFAULT_WORKSPACES_DIR) return false;
+  const age = createdAt - statSync(rootPath).birthtimeMs;
+  return age > MAKING_MS || (age < -MAKING_MS && isInRepository(rootPath));
+}
 
 const TEXT_FIELDS = ['model', 'workingDirectory', 'colorTheme', 'defaultLlmConnection'] as const;
 

@@ -100,6 +100,11 @@ it('works on the files of a folder that was opened as a workspace, and apart fro
   const left = { ...config, createdAt: createdAt + 5000, defaults: { ...defaults, workingDirectory: undefined } };
   saveWorkspaceConfig(opened, left);
   expect(await placeOfChats(id)).toBe(opened);
+  // Or in a new clone, to which its settings have come.
+  mkdirSync(join(opened, '.git'));
+  writeFileSync(join(opened, '.git/HEAD'), '');
+  saveWorkspaceConfig(opened, { ...left, createdAt: createdAt - 5000 });
+  expect(await placeOfChats(id)).toBe(opened);
   await call(C.workspace.SETTINGS_UPDATE, id, 'workingDirectory', null);
   expect(await placeOfChats(id)).toBeUndefined();
 });
