@@ -150,6 +150,7 @@ export class SessionLifecycle {
     if (isThere || isDeleted || isProcessing || isSavedAnew) return;
     if (!existsSync(getWorkspaceSessionsPath(rootPath))) return this.#saveAnew(rootPath);
     if (this.#engine.safekeeping.isEmptied(workspace.id)) return;
+    this.#engine.safekeeping.followSoon();
     forgetMaking(workspace.rootPath, id);
     this.#engine.signals.raise('sessionDeleting', session);
     await this.#forget(session, 'session deleted elsewhere');

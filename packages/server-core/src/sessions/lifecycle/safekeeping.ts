@@ -33,9 +33,12 @@ export class Safekeeping {
       this.#kept.set(id, kept);
       await this.#try(kept.bringBack());
     }
-    this.#followIn(FOLLOW_AFTER_MS);
+    this.followSoon();
     this.#timer ??= setTimeout(() => void this.#look(), LOOK_EVERY_MS).unref();
   }
+
+  /** Somebody else has deleted a chat, unless it was the first to go in a clean-up. */
+  followSoon = (): void => this.#followIn(FOLLOW_AFTER_MS);
 
   #followIn(delay: number): void {
     clearTimeout(this.#followTimer);
