@@ -128,6 +128,9 @@ test('a Word document is laid out apart from the window, and one that is none sa
   const boundsOf = (text: string) => overlay().frameLocator('iframe').getByText(text).boundingBox();
   const [box, line] = [await boundsOf('Old box'), await boundsOf('runs around')];
   expect(line!.x).toBeGreaterThan(box!.x + box!.width);
+  // It names no page, as what pandoc writes.
+  const sheet = await overlay().frameLocator('iframe').locator('section').boundingBox();
+  expect((await boundsOf('Dear Ada'))!.x - sheet!.x).toBeGreaterThan(sheet!.width / 10);
   await overlay().getByRole('button', { name: 'Close' }).click();
   await page.getByRole('link', { name: 'the fake' }).click();
   await overlay().getByRole('alert').waitFor();

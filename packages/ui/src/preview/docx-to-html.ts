@@ -75,7 +75,12 @@ async function answer(bytes) {
   const holder = document.createElement('div');
   await docx.renderAsync(bytes, holder, holder, { useBase64URL: true, renderAltChunks: false });
   settleLayout(holder);
-  for (const { style } of holder.querySelectorAll('section')) style.setProperty('--page-width', style.width || '1px');
+  for (const { style } of holder.querySelectorAll('section')) {
+    // Other programs leave out what Word then takes for granted.
+    if (!style.width) Object.assign(style, { width: '8.5in', minHeight: '11in' });
+    if (!style.paddingLeft) style.padding = '1in';
+    style.setProperty('--page-width', style.width);
+  }
   return holder.innerHTML.replace(/[\\uf020-\\uf0ff]/g, (sign) => signs[sign] ?? sign);
 }`;
 
