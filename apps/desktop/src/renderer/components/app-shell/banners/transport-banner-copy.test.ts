@@ -17,6 +17,11 @@ beforeAll(() => void setupI18n([initReactI18next]));
 it.each<[Partial<TransportConnectionState>, RegExp, string]>([
   [{ lastError: { kind: 'auth', message: 'Invalid token' } }, /VELTO_SERVER_TOKEN/, 'error'],
   [{ lastError: { kind: 'server', message: 'Disk full' } }, /^Disk full$/, 'error'],
+  [
+    { status: 'reconnecting', lastError: { kind: 'server', code: 'SERVER_SHUTDOWN', message: 'Bye' } },
+    /^The server is shutting down\. Trying again/,
+    'warning',
+  ],
   [{ status: 'reconnecting', nextRetryInMs: 0 }, /in 0 s \(attempt 3\)/, 'warning'],
   [{ status: 'reconnecting', nextRetryInMs: 1600 }, /in 2 s \(attempt 3\)/, 'warning'],
   [{ status: 'disconnected', lastClose: { code: 1001, reason: 'Going away' } }, /1001: Going away/, 'warning'],

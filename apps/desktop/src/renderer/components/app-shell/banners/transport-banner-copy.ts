@@ -21,7 +21,7 @@ const ERROR_KEYS: Partial<Record<string, string>> = {
 
 function getFailureReason({ lastError, lastClose, url }: TransportConnectionState): string {
   if (lastError) {
-    const key = ERROR_KEYS[lastError.kind];
+    const key = lastError.code === 'SERVER_SHUTDOWN' ? 'transport.serverStops' : ERROR_KEYS[lastError.kind];
     return key ? i18n.t(key, { url }) : lastError.message;
   }
   if (lastClose?.code === undefined) return i18n.t('transport.waitingForConnection');
