@@ -78,7 +78,7 @@ function Verdict({ criterion, met, score, note }: AcceptanceResult) {
 function RunContent(props: OpenRun) {
   const { t } = useTranslation();
   const { activeWorkspaceId } = useAppShellContext();
-  const { slug, runId, steps, failure, said, input, resultText, closing, outputs, acceptance = [] } = props.run;
+  const { slug, runId, status, steps, failure, said, input, resultText, closing, outputs, acceptance = [] } = props.run;
   const settled = countSettled(props.run);
   const results = useAnswer(() => desktopApi().getFlowRunResults(activeWorkspaceId, slug, runId), settled);
   const [openId, setOpenId] = useState<string>();
@@ -88,7 +88,13 @@ function RunContent(props: OpenRun) {
   return (
     <Info_Page.Content>
       <Headline {...props} />
-      {failure && <Info_Alert variant="error">{translateEngineText(failure, said)}</Info_Alert>}
+      {failure && (
+        <Info_Alert variant="error">
+          {translateEngineText(failure, said)}
+          {/* Only a used-up budget pauses a run by itself. */}
+          {status === 'paused' && <p>{t('flows.run.raiseBudget', { file: `flows/${slug}/flow.yaml` })}</p>}
+        </Info_Alert>
+      )}
       {resultText && (
         <Info_Section title={t('flows.editor.sectionResult')}>
           <div className="px-4 py-3">

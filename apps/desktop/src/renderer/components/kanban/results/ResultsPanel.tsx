@@ -75,7 +75,13 @@ function RunControls({ workspaceId, slug, sessionId, run, onOpenSession }: RunPr
             )}
         </div>
       )}
-      {status === 'paused' && used >= limit && <p>{t('engine.runs.tokenBudget', { used, limit })}</p>}
+      {status === 'paused' && used >= limit && (
+        <p className="wrap-anywhere">
+          {t('engine.runs.tokenBudget', { used, limit })}
+          <br />
+          {t('flows.run.raiseBudget', { file: `tasks/${slug}/task.yaml` })}
+        </p>
+      )}
       {runId &&
         pendingApprovals.map((gate, place) => (
           <ApprovalCard
