@@ -49,8 +49,13 @@ export function purposeOfSent(text: string, earlier: readonly Message[]): Messag
   return (isRetry && !isFromUser(last) && last.purpose) || 'message';
 }
 
-/** A run's words are about what it wants of the agent, and the same in each of its chats. */
-export const namesChat = ({ purpose }: Pick<Message, 'purpose'>): boolean => purpose !== 'run';
+const NAMELESS: ReadonlySet<string | undefined> = new Set(['run', 'answer', 'plan_approval']);
+
+/**
+ * A run's words are about what it wants of the agent, and the same in each of its chats. Answers and approvals are
+ * worded for the agent.
+ */
+export const namesChat = ({ purpose }: Pick<Message, 'purpose'>): boolean => !NAMELESS.has(purpose);
 
 /** What the user answers in words. */
 export const asksTheUser = ({ role }: Pick<Message, 'role'>): boolean => role === 'plan' || role === 'question-request';

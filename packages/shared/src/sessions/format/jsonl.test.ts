@@ -155,6 +155,11 @@ test('of marks and files that another program wrote, only whole ones are read', 
   expect(read({ annotations: { mark }, attachments: 7 })).toMatchObject({ annotations: [], attachments: [] });
 });
 
+test.each(['run', 'answer', 'plan_approval'] as const)('no message of purpose %j is previewed', (purpose) => {
+  expect(extractPreview([said('user', 'for the agent', { purpose })])).toBeUndefined();
+  expect(extractPreview([said('user', 'u1', { purpose }), said('user', 'u2', { content: 'Mine' })])).toBe('Mine');
+});
+
 test.each([
   ['[skill:mine:write] <b>tidy</b>   up\nnotes [file:/a/b c.md]', 'tidy up notes'],
   ['<edit_request>\nchange <x>\n</edit_request>', undefined],
