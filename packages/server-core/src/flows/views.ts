@@ -73,6 +73,13 @@ function stepsOf(run: StoredFlowRun, spec?: FlowSpec): FlowStepSnapshotDto[] {
   });
 }
 
+/** The log names no step that has not begun, and a run that goes on later would look as if it had done them all. */
+function stepsToCome({ status, steps }: StoredFlowRun, spec?: FlowSpec): FlowStepSnapshotDto[] {
+  if (status !== 'paused' && status !== 'interrupted') return [];
+  const unbegun = (spec?.steps ?? []).filter(({ id }) => !steps.has(id));
+  return unbegun.map((step) => ({ id: step.id, title: nodeTitle(step), state: 'pending', attempt: 0 }));
+}
+
 /** Flows and their runs as windows and agents see them: from the disk, with the status of the runs that are held. */
 export class FlowViews {
   readonly #deps: RunDeps;
@@ -127,7 +134,7 @@ export class FlowViews {
     if (!run) return null;
     const { flowId, outputs, failure, said, tokensUsed = 0, acceptance, resultText, input } = run;
     const spec = loadFlowSpec(this.#root, slug)?.spec;
-    const flow = { slug, title: spec?.title, flowId, steps: stepsOf(run, spec) };
+    const flow = { slug, title: spec?.title, flowId, steps: [...stepsOf(run, spec), ...stepsToCome(run, spec)] };
     return { ...flow, ...toListItem(run), outputs, failure, said, tokensUsed, acceptance, resultText, input };
   }
 

@@ -36,16 +36,17 @@ test('a paused flow lets its step finish and starts no other; a stopped one ends
   expect(await call('flows:getStepTranscript', 'f', runId, 'c')).toBeNull();
 });
 
-test('no step of a run that was paused before a restart is shown at work', async () => {
+test('a run that was paused before a restart shows none of its steps at work, and also those to come', async () => {
   await start((_message, turn) => hang(turn));
-  await saveFlow({ steps: steps('a') });
+  await saveFlow({ steps: [...steps('a'), { id: 'b', prompt: 'B', depends_on: ['a'] }] });
   const runId = await runFlow();
   await until(() => expect(asked).toHaveLength(1));
   await call('flows:pause', 'f', runId);
-  expect(await snapshot(runId)).toMatchObject({ title: 'F', steps: [{ state: 'running' }] });
+  expect(await snapshot(runId)).toMatchObject({ title: 'F', steps: [{ state: 'running' }, { state: 'pending' }] });
   await app.close();
   await start(() => 'one');
-  expect(await snapshot(runId)).toMatchObject({ title: 'F', status: 'paused', steps: [{ state: 'pending' }] });
+  const toCome = [{ id: 'a' }, { id: 'b' }].map((step) => ({ ...step, state: 'pending' }));
+  expect(await snapshot(runId)).toMatchObject({ title: 'F', status: 'paused', steps: toCome });
 });
 
 test('a flow and a task pause at their budget, also when they are resumed, until it is raised', async () => {
