@@ -87,12 +87,14 @@ it("shows dates, numbers and formulas as the reader's own program would", () => 
     C1: cell(1234.5, '#,##0.00 "€"'),
     D1: cell(12.5, 'General'),
     E1: { t: 'n', f: 'SUM(A1:D1)' } satisfies CellObject,
+    F1: { t: 'z', f: 'D1*2' } satisfies CellObject,
   };
-  const bytes = write(utils.book_new({ '!ref': 'A1:E1', ...cells }), { type: 'array' }) as ArrayBuffer;
+  const bytes = write(utils.book_new({ '!ref': 'A1:F1', ...cells }), { type: 'array' }) as ArrayBuffer;
   const [german, english] = ['de', 'en'].map((language) => readWorkbook(new Uint8Array(bytes), false, language)[0]);
   const dates = { A: '01.01.2026', B: '1. January 2026' };
-  expect(german!.rows).toEqual([{ ...dates, C: '1.234,50 €', D: '12,5', E: '=SUM(A1:D1)' }]);
-  expect(english!.rows).toEqual([{ ...dates, C: '1,234.50 €', D: '12.5', E: '=SUM(A1:D1)' }]);
+  const formulas = { E: '=SUM(A1:D1)', F: '=D1*2' };
+  expect(german!.rows).toEqual([{ ...dates, C: '1.234,50 €', D: '12,5', ...formulas }]);
+  expect(english!.rows).toEqual([{ ...dates, C: '1,234.50 €', D: '12.5', ...formulas }]);
 });
 
 it('shows fewer rows of a wide sheet, and says so', () => {

@@ -17,7 +17,8 @@ export function showCells(sheet: WorkSheet, language: string, date1904 = false):
   const show = (cell: CellObject) => {
     const { t: type, v: value, w: shown, z = 'General', f: formula } = cell;
     // Programs that write workbooks without calculating leave that to whoever opens them.
-    if (value === undefined && formula) Object.assign(cell, { t: 's', v: `=${formula}`, w: undefined });
+    if ((value === undefined || type === 'z') && formula)
+      Object.assign(cell, { t: 's', v: `=${formula}`, w: undefined });
     if (type !== 'n' || typeof value !== 'number') return;
     const format = String(z);
     const isMisread = shown === undefined || format.includes('[$-');

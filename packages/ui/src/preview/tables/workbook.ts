@@ -30,7 +30,8 @@ function toSheet(label: string, sheet: WorkSheet, maxCells: number): Sheet {
 
 /** What is only text stays so, whatever it is called: "007" is no number, "1-2" no date. `language` is the reader's. */
 export function readWorkbook(bytes: Uint8Array, isText: boolean, language: string): Sheet[] {
-  const options = { dense: true, sheetRows: MAX_ROWS + 1, raw: true, cellNF: true };
+  // Without stubs, a formula that nobody has calculated yet would be left out.
+  const options = { dense: true, sheetRows: MAX_ROWS + 1, raw: true, cellNF: true, sheetStubs: !isText };
   const book = isText ? read(decodeText(bytes, language), { ...options, type: 'string' }) : read(bytes, options);
   let cellsLeft = MAX_CELLS_OF_BOOK;
   return book.SheetNames.map((name) => {
