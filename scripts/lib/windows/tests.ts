@@ -16,7 +16,7 @@ const LACKS: readonly [lack: string, RegExp][] = [
   ['ends its shell with another code where a program is missing', /Can\\?'t recognize/],
   [
     'tells of no change below the folders in a watched one',
-    /workspace-watch.*(?:shows what another program changes|sends the list of sources once)/,
+    /workspace-watch.*(?:shows what another program changes|sends the (?:list of )?sources)/,
   ],
 ];
 
