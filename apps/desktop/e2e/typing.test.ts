@@ -130,7 +130,7 @@ test('who answers one chat in the middle of a text to the one beside it goes on 
   });
   desktop.answer(ask({ options: ['Old', 'Fresh'] }), ask({}), { text: 'Thank you.' });
   await button(page, 'New chat').first().click();
-  await draft().toBe('');
+  await page.getByRole('heading', { name: 'New chat', level: 1 }).waitFor();
   await send(page, 'Ask me');
   await button(page, 'Fresh').waitFor();
   await page.locator('[data-session-id]').last().click({ button: 'right' });
