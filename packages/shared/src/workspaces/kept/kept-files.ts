@@ -7,7 +7,7 @@ import { createLogger } from '../../utils/debug.ts';
 import { readTextFile, stampOfFile } from '../../utils/disk/files.ts';
 import { findGitFolder } from '../../utils/disk/git-folder.ts';
 import { noteWorkspaceFolder } from '../../utils/disk/workspace-presence.ts';
-import { createPauses } from '../../utils/pauses.ts';
+import { createPauses, createRests } from '../../utils/pauses.ts';
 import { isInRepository } from '../branches.ts';
 import { describeRepository, findElsewhereInGit, identifyFolder, isDescribedBy, listInGit } from '../git-answers.ts';
 import { hideOwnSettings } from '../git-ignore.ts';
@@ -23,7 +23,6 @@ const MARK = `${OWN_FOLDER}/kept.jsonl`;
 const MARK_TEXT = '{"note":"While this file is here, nothing has cleaned this workspace up."}\n';
 const REPOSITORY = 'repository.txt';
 
-const REST_MS = 20;
 const FOLLOW_AFTER_MS = 2000;
 /** A chat's folder can hold a whole project. */
 const MAX_SHARE_OF_TIME = 0.05;
@@ -37,16 +36,6 @@ const ASK_AGAIN_MS = 15_000;
 /** Git has none of what it ignores. */
 const mayBeInGit = (path: string): boolean =>
   !path.startsWith(OWN_FOLDER) && !/^(?:sessions|canvases)\/|\/runs\//.test(path);
-
-/** For work that nobody waits for: it leaves most of the time to others. */
-function createRests(): () => Promise<void> | undefined {
-  let restAt = 0;
-  const rest = async () => {
-    await wait(REST_MS, undefined, { ref: false });
-    restAt = performance.now() + REST_MS / 4;
-  };
-  return () => (performance.now() > restAt ? rest() : undefined);
-}
 
 /**
  * Second names of all that a clean-up of the repository would take from a workspace. They cost no space, and a file
@@ -166,10 +155,14 @@ export class KeptFiles {
     this.#folder && path.startsWith(this.#root + sep) ? partOf(this.#root, path) : undefined;
 
   async #followChanged(): Promise<void> {
-    await this.#leaveToGit();
     const start = performance.now();
-    const pause = createPauses();
-    for (const _step of this.#stepsOfChanged()) await pause();
+    try {
+      await this.#leaveToGit();
+      const pause = createPauses();
+      for (const _step of this.#stepsOfChanged()) await pause();
+    } catch (error) {
+      log.warn(`Changes in ${this.#root} have no second names yet:`, error);
+    }
     this.#pauseMs = Math.max(FOLLOW_AFTER_MS, (performance.now() - start) / MAX_SHARE_OF_TIME);
     this.#timer = undefined;
     this.#goOn();
