@@ -15,7 +15,8 @@ const isLasting = (key: string): boolean => /^(?:flow|task)\//.test(key);
 /** Forms that somebody has typed into here: another window may have begun another one in the meantime. */
 const typedHere = new Set<string>();
 
-const isSame = (key: string, stored: string | null): boolean => stored === JSON.stringify(forms.get(key));
+const isSame = (key: string, stored: string | null): boolean =>
+  stored !== null && stored === JSON.stringify(forms.get(key));
 const isStored = (key: string): boolean => isSame(key, storage.getRaw(storage.KEYS.unsavedForm, key));
 beforeClose(() => [...forms.keys()].every(isStored));
 

@@ -47,6 +47,7 @@ function isCall(name: string): boolean {
 const IN_PROJECT = /\/repos(?:itories)?\/[^/]+\/[^/]+(?:\/(?:branches|compare|contents|git|src)\/.*)?/;
 /** It only says in which form to answer, or what answers. */
 const ENDING = /(?:\.(?:json|xml|php|do|action|aspx?|jsp|cgi))?(?:;.*)?$/i;
+
 function pathActs(path: string): boolean {
   const decode = (name: string) =>
     attempt(() => decodeURIComponent(name), name)
